@@ -25,7 +25,7 @@ const LEAVE_TIMEOUT_MS = 5_000
  */
 const GUARDED_REQUESTS = [
   { urlPattern: 'file://*', resourceType: 'Document' },
-  ...['Document', 'XHR', 'Fetch'].map((resourceType) => ({ urlPattern: 'http*', resourceType })),
+  ...['Document', 'XHR', 'Fetch', 'Image'].map((resourceType) => ({ urlPattern: 'http*', resourceType })),
 ]
 /** While an element holds the pointer, as in a 3D view, every click would go to it, and Escape does not free it here. */
 const KEEP_POINTER_FREE_SCRIPT = `document.addEventListener('pointerlockchange', () => document.exitPointerLock())`

@@ -61,6 +61,7 @@ const PAGES: Record<string, string> = {
     <button onclick="navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp-v1-unsigned', data: {} }] } })">Show a card</button>
     <button onclick="navigator.mediaDevices.getDisplayMedia()">Share the screen</button>
     <button onclick="fetch('/locked')">Show the archive</button>
+    <button onclick="new Image().src = '/locked'">Show the camera</button>
     <button onclick="this.requestPointerLock()">Look around</button>`,
   '/locked': '<title>Locked</title>',
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
@@ -328,7 +329,14 @@ test('a button that pulses without end can be clicked', async () => {
 })
 
 test('a page can still be used after it had the browser ask for something, unseen', async () => {
-  const questions = ['Use a passkey', 'Show a card', 'Share the screen', 'Show the archive', 'Look around']
+  const questions = [
+    'Use a passkey',
+    'Show a card',
+    'Share the screen',
+    'Show the archive',
+    'Show the camera',
+    'Look around',
+  ]
   for (const question of questions) {
     await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/asks` })
     await act('click', await indexOf(question))
