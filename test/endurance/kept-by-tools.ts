@@ -39,7 +39,9 @@ export class KeptByTools {
 function readMemories(home: string): Set<string> {
   const memories = globSync(join(home, '.tarvio/users/*/memory/user.db')).flatMap((path) => {
     const db = new DatabaseSync(path, { readOnly: true })
-    const rows = db.prepare('SELECT key, value FROM memories').all()
+    // The app may have been killed between making the file and making its tables. Then it has saved nothing there.
+    const isBegun = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'memories'").get() !== undefined
+    const rows = isBegun ? db.prepare('SELECT key, value FROM memories').all() : []
     db.close()
     return rows.map(({ key, value }) => `${key}: ${value}`)
   })
