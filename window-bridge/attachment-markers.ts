@@ -27,6 +27,20 @@ export function splitAttachmentMarkers(text: string): { text: string; references
   return { text: rest + text.slice(position), references }
 }
 
+/** Leaves the markers for which `isMeant` says no as text, which points at no file any more. */
+export function disarmAttachmentMarkers(text: string, isMeant: (marker: string) => boolean): string {
+  let rest = ''
+  let position = 0
+  for (let start = text.indexOf(OPENING); start !== -1; start = text.indexOf(OPENING, position)) {
+    const end = text.indexOf(']', start)
+    if (end === -1) break
+    const marker = text.slice(start, end + 1)
+    rest += text.slice(position, start) + (isMeant(marker) ? marker : `(${marker.slice(1, -1)})`)
+    position = end + 1
+  }
+  return rest + text.slice(position)
+}
+
 /** For one of the references that were split off. */
 export function writeAttachmentMarker(reference: string): string {
   return `${OPENING} ${reference}]`

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { CliDaemon } from '../cli/daemons/cli-daemon.ts'
 import type { ExternalContext } from '../engine/index.ts'
+import { withoutQuotedFiles } from '../model-text/quoted-text.ts'
 
 type Daemon = Pick<CliDaemon, 'send' | 'stop'>
 
@@ -43,6 +44,7 @@ export class CliDispatcher {
     const daemon = this.#daemons.get(model)
     if (!daemon) return null
     let text = ''
+    const results: string[] = []
     let hasUsedTools = false
     const onToolCall = () => {
       hasUsedTools = true
@@ -50,6 +52,7 @@ export class CliDispatcher {
     try {
       for await (const event of daemon.send({ text: prompt, threadKey, externalContext, onToolCall })) {
         if (event.type === 'text_chunk') text += event.text
+        if (event.type === 'tool_call_complete' && event.result) results.push(event.result)
         if (event.type === 'error') throw new Error(event.message)
         if (event.type === 'session_dead') throw new Error(`it ended with ${event.signal ?? `code ${event.exitCode}`}`)
       }
@@ -57,7 +60,7 @@ export class CliDispatcher {
       this.#log(`[external-bridge] CLI dispatch (${model}) failed: ${errorMessage(error)}`)
       return hasUsedTools ? { text: '', brokeOff: true } : null
     }
-    return text.trim() || hasUsedTools ? { text } : null
+    return text.trim() || hasUsedTools ? { text: withoutQuotedFiles(text, results) } : null
   }
 
   /** Only for this thread: others may be waiting, or being answered. */

@@ -13,6 +13,7 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
 import type { MediaInToolOutput } from '../model-text/media-in-tool-output.ts'
+import { withoutQuotedFiles } from '../model-text/quoted-text.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
 import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
 import type { ChatMemory } from './chat-memory.ts'
@@ -24,6 +25,7 @@ import type { ToolTable } from './tool-table.ts'
 import { chooseActiveModel, type ModelSource } from './turn/active-model.ts'
 import { ImageBlocks } from './turn/attachments.ts'
 import { assistantPayload, CompletionLoop, type LoopTurn } from './turn/completion-loop.ts'
+import { textsGivenIn } from './turn/given-texts.ts'
 import { ModelRequests } from './turn/model-requests.ts'
 import type { Prompt } from './turn/prompt.ts'
 import { PromptAnswers } from './turn/prompt-answers.ts'
@@ -211,7 +213,7 @@ export class TarvioEngine {
       const durationMs = now() - startedAt
       const sessionId = session.conversationId
       turn.emitEvent({ type: 'task_complete', result, costUsd, durationMs, numTurns, usage, sessionId })
-      return { result }
+      return { result: withoutQuotedFiles(result, textsGivenIn(session.messages)) }
     } catch (error) {
       endTurn(session, 'failed')
       if (turn.signal.aborted) this.#emitCancelled(session)

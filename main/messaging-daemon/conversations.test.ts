@@ -138,6 +138,10 @@ test('files that an answer names are sent after it, and what is missing is told'
     `ada: document Plan.ts of ${size} bytes`,
     'ada: The file a.png could not be sent here.',
   ])
+
+  await phone.conversations.push('telegram:default', 'ada', `Scout read: [tarvio-attach: ${import.meta.filename}]`)
+  await phone.sent(4)
+  assert.equal(phone.texts[3], `ada: Scout read: (tarvio-attach: ${import.meta.filename})`)
 })
 
 test('in a group, a paired person is heard once the group is paired too, and nobody else', async (t) => {

@@ -3,7 +3,11 @@
  * stored before the service hears that it has arrived, and an answer before it is sent.
  */
 import { randomUUID } from 'node:crypto'
-import { type MarkedAttachment, parseAttachmentMarkers } from '../../window-bridge/attachment-markers.ts'
+import {
+  disarmAttachmentMarkers,
+  type MarkedAttachment,
+  parseAttachmentMarkers,
+} from '../../window-bridge/attachment-markers.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import type {
   ExternalChannelAccount,
@@ -91,7 +95,9 @@ export class Conversations {
     const [last] = store.listMessages(accountId, threadKey, 1)
     if (!last) return { ok: false, error: 'unknown-thread' }
     if (!peers.mayTalk(accountId, last.peerId, threadKey)) return { ok: false, error: 'peer-not-paired' }
-    for (const message of this.#piecesOf(text, last, null)) store.insertMessage(message)
+    // What an agent has read may name a file; nobody has asked for one.
+    const notice = disarmAttachmentMarkers(text, () => false)
+    for (const message of this.#piecesOf(notice, last, null)) store.insertMessage(message)
     this.#work(accountId, threadKey, 'out')
     return { ok: true }
   }

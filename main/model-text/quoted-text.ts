@@ -1,3 +1,5 @@
+import { disarmAttachmentMarkers } from '../../window-bridge/attachment-markers.ts'
+
 /** Some sources write them in place of a character: JSON `\"`, `\n` and `\u003c`, web pages `&lt;`. */
 const ESCAPES = /\\+(?:u[\da-f]{4}|["'/bfnrt])?|&(?:[a-z]+|#\w+);/gi
 
@@ -14,6 +16,11 @@ export function isQuotedFrom(givenTexts: readonly string[], text: string): boole
   const lines = text.split('\n').map(lettersAndDigits).filter(Boolean)
   // Few texts hold that word, and a conversation may have megabytes of others.
   return givenTexts.some((given) => given.includes(longestWord) && holdsLines(lettersAndDigits(given), lines))
+}
+
+/** A file that only the writer of a page or a mail has named is not sent: it may be any of the user's. */
+export function withoutQuotedFiles(answer: string, givenTexts: readonly string[]): string {
+  return disarmAttachmentMarkers(answer, (marker) => !isQuotedFrom(givenTexts, marker))
 }
 
 function holdsLines(text: string, [first = '', ...others]: string[]): boolean {

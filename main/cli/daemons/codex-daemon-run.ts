@@ -34,6 +34,6 @@ export function prepareCodexDaemonRun(
     ],
     environment: codexKey.environment(),
     input: `${BRIDGE_CHAT_PROMPT}\n\n---\n\n${text}`,
-    translator: inParagraphs(new CodexTranslator({ showsThoughts: true, longestResult: 500 })),
+    translator: inParagraphs(new CodexTranslator({ showsThoughts: true })),
   }
 }

@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import { oneLine } from '../../model-text/one-line.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
 import { GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
@@ -80,7 +81,9 @@ function sourcesIn(line: string): string {
   const { groundingChunks } = recordOf(readCliLine(line)?.groundingMetadata)
   const sources = listOf(groundingChunks).map((chunk, at) => {
     const { title, uri } = recordOf(recordOf(chunk).web)
-    return `[${at + 1}] ${firstText(title) || 'Untitled'} (${firstText(uri)})`
+    // In brackets, a page could name a file of the user, which would be sent with the answer.
+    const name = oneLine(firstText(title)).replaceAll('[', '(').replaceAll(']', ')')
+    return `[${at + 1}] ${name || 'Untitled'} (${firstText(uri)})`
   })
   return sources.length ? ['', '', 'Sources:', ...sources].join('\n') : ''
 }
