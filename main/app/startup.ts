@@ -4,6 +4,7 @@
  */
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
+import { followTimeZone } from '../time-zone.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
 import { handleAttachmentProtocol } from './attachments.ts'
 import { backfillChannels } from './channel-backfill.ts'
@@ -147,6 +148,7 @@ function startChats({ attempt }: Frame, services: Services) {
 }
 
 function startAgents({ shell, logMain, attempt }: Frame, services: Services, keysUnlocked: Promise<void>) {
+  followTimeZone()
   repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),

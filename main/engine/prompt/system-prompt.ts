@@ -5,6 +5,7 @@
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
+import { getTimeZone } from '../../time-zone.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
@@ -102,7 +103,7 @@ export class SystemPrompt {
 /** Models know none. Without the time of day: services keep what they have read of instructions that stay the same. */
 function describeDate(now: number): string {
   const date = new Date(now).toLocaleDateString('en-US', { dateStyle: 'full' })
-  return `Today is ${date} (time zone: ${new Intl.DateTimeFormat().resolvedOptions().timeZone}).`
+  return `Today is ${date} (time zone: ${getTimeZone()}).`
 }
 
 function describeAccounts(connectors: readonly ConnectedContext[]): string[] {

@@ -99,6 +99,26 @@ test('a schedule holds when the clock of the computer is put right', (t) => {
   assert.equal(called.length, 2)
 })
 
+test('a schedule goes by the clocks of the place where the user is now', (t) => {
+  const timeZone = process.env.TZ
+  t.after(() => (timeZone === undefined ? delete process.env.TZ : Object.assign(process.env, { TZ: timeZone })))
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  process.env.TZ = 'Europe/Berlin'
+  let now = Date.parse('2027-01-04T07:59:50Z')
+  let calls = 0
+  const schedules = new Schedules({ onSlot: () => void calls++, now: () => now })
+  schedules.set('ann', '0 9 * * *')
+  const wait = (until: string) => {
+    now = Date.parse(until)
+    t.mock.timers.tick(30_000)
+    return calls
+  }
+  assert.equal(wait('2027-01-04T08:00:00Z'), 1)
+  process.env.TZ = 'America/New_York'
+  assert.equal(wait('2027-01-04T08:00:30Z'), 1)
+  assert.equal(wait('2027-01-04T14:00:00Z'), 2)
+})
+
 test('what was missed is caught up one after the other, unless it was done meanwhile', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
   const schedule = '0 10 * * *'

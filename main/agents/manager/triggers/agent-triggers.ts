@@ -3,6 +3,7 @@ import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentActiveTaskStore, ChannelStore } from '../../../channels/index.ts'
 import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
+import { getTimeZone } from '../../../time-zone.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { RunSource } from '../../runtime/run-source.ts'
 import type { AgentManager } from '../agent-manager.ts'
@@ -23,7 +24,6 @@ import { answerWebhookRequest, WEBHOOK_PORT } from './webhook-requests.ts'
 
 const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
-const TIME_ZONE = new Intl.DateTimeFormat().resolvedOptions().timeZone
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
@@ -78,7 +78,7 @@ export class AgentTriggers {
       log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
       return
     }
-    log(`[cron] Scheduled agent "${agentId}" with "${expression}" (tz: ${TIME_ZONE})`)
+    log(`[cron] Scheduled agent "${agentId}" with "${expression}" (tz: ${getTimeZone()})`)
     wakeSchedule.update()
   }
 

@@ -1,6 +1,7 @@
 /** Calls agents at the times of their schedules, in the local time of this computer. */
 import type { Cron } from 'croner'
 import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
+import { getTimeZone } from '../../../time-zone.ts'
 
 /** A timer stands still while the computer sleeps: after this time at the latest, a slot that has passed is noticed. */
 const MAX_WAIT_MS = 30_000
@@ -17,6 +18,7 @@ export class Schedules {
   #timer: NodeJS.Timeout | undefined
   #timerAt = Number.POSITIVE_INFINITY
   #lookedAt = 0
+  #timeZone = getTimeZone()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -82,11 +84,13 @@ export class Schedules {
   #look() {
     this.#stopTimer()
     const now = this.#dependencies.now()
-    // Somebody has put the clock back: the next times may be days away.
-    if (now < this.#lookedAt) for (const slots of this.#slots.values()) slots.nextAt = this.#findNext(slots.cron)
-    this.#lookedAt = now
+    const timeZone = getTimeZone()
     const due = [...this.#slots].filter(([, { nextAt }]) => nextAt <= now)
-    for (const [, slots] of due) slots.nextAt = this.#findNext(slots.cron)
+    // Somebody has put the clock back, or is on a journey: the next times may be days away, or hours earlier.
+    const isNewTime = now < this.#lookedAt || timeZone !== this.#timeZone
+    for (const [, slots] of isNewTime ? this.#slots : due) slots.nextAt = this.#findNext(slots.cron)
+    this.#lookedAt = now
+    this.#timeZone = timeZone
     // The agents' answers may change the schedules.
     for (const [expression, { agentIds }] of due) {
       for (const agentId of [...agentIds]) this.#dependencies.onSlot(agentId, expression)

@@ -16,6 +16,7 @@ import {
 } from '../../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../../memory/index.ts'
 import { quoted } from '../../../../model-text/quoted.ts'
+import { getTimeZone } from '../../../../time-zone.ts'
 import { isCoordinatorModeAgent } from '../../../agent-roles.ts'
 import { buildPlaybookSection } from '../../playbook/playbook-prompt.ts'
 import type { RunSource } from '../../run-source.ts'
@@ -293,7 +294,7 @@ ${knowledge}`
 /** Models know none. At the end: services keep what they have read of instructions that begin with the same text. */
 function describeTime(now: number): string {
   const time = new Date(now).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' }).replace(/\s/g, ' ')
-  return `It is ${time} (${new Intl.DateTimeFormat().resolvedOptions().timeZone}).`
+  return `It is ${time} (${getTimeZone()}).`
 }
 
 const LIBRARY_HEAD = `## Available Skills (full library — pull when relevant)

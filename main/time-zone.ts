@@ -1,0 +1,13 @@
+const CHECK_INTERVAL_MS = 60_000
+
+export function getTimeZone(): string {
+  return new Intl.DateTimeFormat().resolvedOptions().timeZone
+}
+
+/** Node asks the system for its time zone only once. After a journey, agents would go on by the clocks at home. */
+export function followTimeZone(): void {
+  setInterval(() => {
+    // With this it asks again. A zone that was chosen for the app alone stays.
+    if (!process.env.TZ) delete process.env.TZ
+  }, CHECK_INTERVAL_MS).unref()
+}
