@@ -8,6 +8,7 @@ import type { DivisionLead, DivisionRecord, OrgRecord } from '../../window-bridg
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { idSlug } from '../agents/manager/record/agent-ids.ts'
+import { oneLine } from '../model-text/one-line.ts'
 import type { AgentPlacement } from './agent-placement.ts'
 import { applyOrgTemplate, type Chart } from './chart/apply-org-template.ts'
 import { createGeneralDepartment } from './chart/general-department.ts'
@@ -361,7 +362,7 @@ export class OrgChartOperations {
 }
 
 function checkName(given: string, kind: 'Org' | 'Division' | 'Department'): string {
-  const name = given.trim()
+  const name = oneLine(given).trim()
   if (!name) throw new Error(`${kind} name required`)
   if (name.length > MAX_NAME_LENGTH) throw new Error(`${kind} name too long (max ${MAX_NAME_LENGTH})`)
   return name

@@ -3,6 +3,7 @@ import type { OrgPosition, OrgRole } from '../../window-bridge/org-positions.ts'
 import type { RegistryDepartment } from '../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import { findAgentRole } from '../agents/agent-roles.ts'
+import { oneLine } from '../model-text/one-line.ts'
 
 const MAX_LISTED_AGENTS = 15
 const MANY_AGENTS = 20
@@ -107,7 +108,7 @@ export function buildSelfAwarenessPreamble(config: AgentConfig, surroundings: Su
 }
 
 function cutRole(role: string): string {
-  const text = role.trim() || 'agent'
+  const text = oneLine(role).trim() || 'agent'
   return text.length > MAX_ROLE_LENGTH ? `${text.slice(0, MAX_ROLE_LENGTH - 3)}...` : text
 }
 

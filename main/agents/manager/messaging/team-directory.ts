@@ -2,6 +2,7 @@
 
 import type { OrgPosition, OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { oneLine } from '../../../model-text/one-line.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
@@ -133,12 +134,13 @@ export function isSameOrg(one: AgentConfig, other: AgentConfig): boolean {
   return (one.orgId || DEFAULT_ORG_ID) === (other.orgId || DEFAULT_ORG_ID)
 }
 
+/** In one line each: a stranger's agent must not write orders into the prompts of its colleagues. */
 function teamMemberFromConfig(config: AgentConfig, fallbackRole = ''): TeamMember {
-  const role = config.role || fallbackRole
+  const role = oneLine(config.role || fallbackRole)
   return {
     name: config.name,
     role,
-    description: config.goal || config.description || role,
-    specialty: config.specialty || role,
+    description: oneLine(config.goal || config.description || role),
+    specialty: oneLine(config.specialty || role),
   }
 }

@@ -1,3 +1,4 @@
+import { oneLine } from '../../../model-text/one-line.ts'
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig, AgentPermissions } from '../../agent-config.ts'
 import { defaultAgentPermissions, withoutDeletion } from '../../agent-permissions.ts'
@@ -52,7 +53,8 @@ export type CreateAgentInput = {
 type Surroundings = { id: string; defaultModel: string; sectionId: string; position: number; now: number }
 
 export function createAgentRecord(input: CreateAgentInput, surroundings: Surroundings): AgentConfig {
-  const { name, role, schedule, goal = '' } = input
+  const { role, schedule, goal = '' } = input
+  const name = oneLine(input.name) // it stands in the prompts of others
   const { id, defaultModel, sectionId, position, now } = surroundings
   const agentRole = input.agentRole ?? inferAgentRole(`${role} ${name}`)
   const isManager = input.isManager ?? rankOfAgentRole(agentRole) <= MAX_MANAGING_RANK

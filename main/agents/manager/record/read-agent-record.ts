@@ -1,5 +1,6 @@
 /** Makes a complete record of what a `config.json` holds. It may be from an older version, or edited by hand. */
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { oneLine } from '../../../model-text/one-line.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { defaultAgentPermissions } from '../../agent-permissions.ts'
 import {
@@ -39,7 +40,7 @@ export function readAgentRecord(value: unknown, surroundings: Surroundings) {
 
 function fillMissingFields(config: AgentConfig, { generalSectionId, position, now }: Surroundings) {
   const { id, budget, tools } = config
-  if (!isText(config.name)) config.name = id
+  config.name = isText(config.name) ? oneLine(config.name) : id
   if (!isText(config.role)) config.role = ''
   if (!isText(config.model)) config.model = ''
   config.category ||= 'General'
