@@ -100,6 +100,12 @@ test('titles and times are as short as they are clear', () => {
     [...times, 1e30].map((time) => formatDeliveryTimestamp(time, now).replace(/\s/g, ' ')),
     ['8:05 AM', 'Jan 2', 'Dec 31, 2026', ''],
   )
+  const timeZone = process.env.TZ
+  process.env.TZ = 'Asia/Kolkata' // while the page is open, the user has gone there
+  const text = formatDeliveryTimestamp(Date.UTC(2027, 5, 9, 8), new Date(Date.UTC(2027, 5, 9, 9)))
+  if (timeZone === undefined) delete process.env.TZ
+  else process.env.TZ = timeZone
+  assert.equal(text.replace(/\s/g, ' '), '1:30 PM')
 })
 
 test('deleting what is selected leaves what the list does not show', async () => {

@@ -8,6 +8,7 @@ import { Button, ListRow, OneLine, ScrollArea } from '../../kit/index.ts'
 import { TarvioLogoMark } from '../../logos/index.ts'
 import type { SettingsPane } from '../../state/navigation-store.ts'
 import { useChannelStore, useChatStore, useDepartmentStore, useNavigationStore } from '../../stores.ts'
+import { createTimeFormat } from '../../time-format.ts'
 import { AgentAvatar, useTarvioAgents } from '../index.ts'
 import { type Clock, createClock, useTimeText } from './clock.ts'
 import { buildQueue, type QueueItem } from './queue.ts'
@@ -17,7 +18,7 @@ import { useRecentDeliveries } from './use-recent-deliveries.ts'
 import './overview.css'
 
 const MAX_IN_FLIGHT = 8
-const TODAY = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
+const formatToday = createTimeFormat({ weekday: 'long', month: 'long', day: 'numeric' })
 
 const GROUPS: { kind: QueueItem['kind']; label: string; action: string }[] = [
   { kind: 'failure', label: 'Errors', action: 'Retry' },
@@ -117,7 +118,7 @@ function useRetries(agents: AgentStatusRow[]) {
 }
 
 function DayHeadline({ urgentCount, clock }: { urgentCount: number; clock: Clock }) {
-  const today = useTimeText(clock, (now) => TODAY.format(now))
+  const today = useTimeText(clock, formatToday)
   const count = urgentCount === 1 ? 'One thing needs' : `${urgentCount} things need`
   return (
     <header>

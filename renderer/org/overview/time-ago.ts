@@ -1,4 +1,6 @@
-const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' })
+import { createTimeFormat } from '../../time-format.ts'
+
+const formatDay = createTimeFormat({ month: 'short', day: 'numeric' })
 
 export function timeAgoCompact(timestamp: number, now: number): string {
   const seconds = Math.floor(Math.max(0, now - timestamp) / 1_000)
@@ -9,5 +11,5 @@ export function timeAgoCompact(timestamp: number, now: number): string {
   if (minutes < 1) return `${seconds}s ago`
   if (hours < 1) return `${minutes}m ago`
   if (days < 1) return `${hours}h ago`
-  return days < 7 ? `${days}d ago` : DAY.format(timestamp)
+  return days < 7 ? `${days}d ago` : formatDay(timestamp)
 }
