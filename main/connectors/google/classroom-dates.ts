@@ -1,5 +1,6 @@
 /** Google Classroom says in UTC when work is due; the user thinks in the days of the own clock. */
 import { isNumber, isRecord } from '../../../window-bridge/shapes.ts'
+import { toLocalDay } from '../../local-day.ts'
 import { readText, type ToolArguments } from './tool-arguments.ts'
 
 /** From Monday to Sunday of this week, unless both days are given and in order. */
@@ -10,7 +11,7 @@ export function readRange(args: ToolArguments, today: Date): { startDate: string
   const daysSinceMonday = (today.getDay() + 6) % 7
   const dayOfWeek = (day: number) => {
     const date = new Date(today.getFullYear(), today.getMonth(), today.getDate() - daysSinceMonday + day)
-    return toIsoDate(date)
+    return toLocalDay(date)
   }
   return { startDate: dayOfWeek(0), endDate: dayOfWeek(6) }
 }
@@ -27,17 +28,13 @@ export function classroomDue(item: Record<string, unknown>): { dueDate: string |
   const { hours = 0, minutes = 0 } = isRecord(time) ? time : { hours: null }
   if (!isNumber(hours) || !isNumber(minutes)) return { dueDate, dueTime: null }
   const due = new Date(Date.UTC(year, month - 1, day, hours, minutes))
-  return { dueDate: toIsoDate(due), dueTime: `${pad(due.getHours())}:${pad(due.getMinutes())}` }
+  return { dueDate: toLocalDay(due), dueTime: `${pad(due.getHours())}:${pad(due.getMinutes())}` }
 }
 
 function isCalendarDay(text: string): boolean {
   if (!/^\d{4}-\d{2}-\d{2}$/.test(text)) return false
   const day = new Date(`${text}T00:00:00Z`)
   return !Number.isNaN(day.getTime()) && day.toISOString().startsWith(text)
-}
-
-function toIsoDate(date: Date): string {
-  return `${pad(date.getFullYear(), 4)}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
 }
 
 function pad(value: number, length = 2): string {

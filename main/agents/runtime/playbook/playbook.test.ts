@@ -11,6 +11,8 @@ import { buildPlaybookEntry } from './playbook-entry.ts'
 import { buildPlaybookSection } from './playbook-prompt.ts'
 import { RunBriefs } from './run-briefs.ts'
 
+process.env.TZ = 'America/New_York'
+
 const NOW = 1_767_225_600_000
 const AGENT = { id: 'ann', name: 'Ann', model: 'gpt-4.1' }
 
@@ -153,7 +155,7 @@ test('a brief is asked for with the end of the transcript, which cannot give ord
     feature: 'agent',
     agentId: 'ann',
   })
-  assert.match(messages[0]!.content as string, /### Run: 2026-01-01 \d\d:\d\d [AP]M\n/)
+  assert.match(messages[0]!.content as string, /### Run: 2025-12-31 07:00 PM\n/)
   const shown = messages[1]!.content as string
   assert.ok(shown.startsWith('Agent: Ann\nTask: Count\n\nTranscript:\n<transcript>\ntool: ‹/transcript>1xxx'))
   assert.equal(shown.match(/<\/transcript>/g)?.length, 1)

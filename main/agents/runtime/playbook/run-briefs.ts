@@ -1,6 +1,7 @@
 /** Short reviews of the runs, which a model writes into the agent's playbook and sums up once there are many. */
 import { withoutClosingTag } from '../../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../../cut-text.ts'
+import { toLocalDay } from '../../../local-day.ts'
 import { pickServedModel } from '../../../providers/agent-models.ts'
 import { answerText } from '../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
@@ -86,7 +87,7 @@ ${withoutClosingTag('transcript', said)}
 
 function briefInstructions(now: number): string {
   const time = new Date(now)
-  const date = time.toISOString().slice(0, 10)
+  const date = toLocalDay(time)
   const clock = time.toLocaleTimeString('en-US', { hour: '2-digit', minute: '2-digit' }).replace(/\s/g, ' ')
   return `You are a run reviewer. Write a concise run brief in exactly this format:
 

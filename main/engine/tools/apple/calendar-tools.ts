@@ -1,7 +1,8 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { toLocalDay } from '../../../local-day.ts'
 import { positiveNumberOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import { nextMidnight, readCalendarDate, toLocalDay } from './local-date.ts'
+import { nextMidnight, readCalendarDate } from './local-date.ts'
 import { isPrintedEvent, occurrencesOf } from './repeating-events.ts'
 import { runScript, type ScriptRunner } from './run-script.ts'
 

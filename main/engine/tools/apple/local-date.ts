@@ -32,8 +32,3 @@ function offsetOf(zone: string): number {
 export function nextMidnight(date: Date): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1)
 }
-
-export function toLocalDay(date: Date): string {
-  const pad = (number: number, length = 2) => `${number}`.padStart(length, '0')
-  return `${pad(date.getFullYear(), 4)}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
-}

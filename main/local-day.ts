@@ -1,0 +1,5 @@
+/** The day by the user's clock, written as 2026-01-31. */
+export function toLocalDay(date: Date): string {
+  const pad = (number: number, length = 2) => `${number}`.padStart(length, '0')
+  return `${pad(date.getFullYear(), 4)}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
+}
