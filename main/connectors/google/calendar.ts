@@ -10,13 +10,15 @@ import {
 
 const EVENTS = 'https://www.googleapis.com/calendar/v3/calendars/primary/events'
 const WEEK_MS = 7 * 24 * 3_600_000
+const DAY = /^\d{4}-\d{2}-\d{2}$/
 /** A date, with or without a time, that does not say in which time zone. */
 const LOCAL_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{1,2}:\d{2})(:\d{2})?(?:\.\d+)?)?$/
 
 export async function listCalendarEvents(request: ServiceRequest, args: ToolArguments) {
   const now = Date.now()
   const startDateTime = readTime(args.startDateTime) ?? new Date(now).toISOString()
-  const endDateTime = readTime(args.endDateTime) ?? new Date(now + WEEK_MS).toISOString()
+  const end = readText(args.endDateTime)
+  const endDateTime = readTime(DAY.test(end) ? `${end}T24:00` : end) ?? new Date(now + WEEK_MS).toISOString()
   const query = new URLSearchParams({
     singleEvents: 'true',
     orderBy: 'startTime',
@@ -64,7 +66,7 @@ export async function createCalendarEvent(request: ServiceRequest, args: ToolArg
 /** In UTC, or as it was given where the event's own time zone tells what it means; null for what is no time. */
 function readTime(value: unknown, timeZone = ''): string | null {
   const text = readText(value)
-  const time = new Date(text)
+  const time = new Date(DAY.test(text) ? `${text}T00:00` : text) // a day alone would be one in UTC
   if (Number.isNaN(time.getTime())) return null
   const [, date, clock = '00:00', seconds = ':00'] = (timeZone && LOCAL_TIME.exec(text)) || []
   return date ? `${date}T${clock.padStart(5, '0')}${seconds}` : time.toISOString()

@@ -102,6 +102,7 @@ const times = [
   { given: '2026-03-02 9:00', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00' },
   { given: '2026-03-02T09:00Z', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00.000Z' },
   { given: '2026-03-02T09:00', timeZone: ' ', sent: '2026-03-02T14:00:00.000Z' },
+  { given: '2026-03-02', timeZone: ' ', sent: '2026-03-02T05:00:00.000Z' },
 ]
 for (const { given, timeZone, sent: dateTime } of times) {
   test(`an event at ${given} in the zone "${timeZone}" is booked for ${dateTime}`, async () => {
@@ -120,6 +121,8 @@ test('an event without a real time is not booked, and a list of events reaches t
   const { range, events } = await listCalendarEvents(request, { maxResults: 'abc' })
   assert.equal(Date.parse(range.endDateTime) - Date.parse(range.startDateTime), 7 * 24 * 3_600_000)
   assert.equal(sent[0]!.url.searchParams.get('maxResults'), '10')
+  const day = await listCalendarEvents(request, { startDateTime: '2026-03-08', endDateTime: '2026-03-08' })
+  assert.deepEqual(day.range, { startDateTime: '2026-03-08T05:00:00.000Z', endDateTime: '2026-03-09T04:00:00.000Z' })
   assert.partialDeepStrictEqual(events[0], { title: '(untitled event)', start: '2026-03-02', end: null, attendees: [] })
 })
 
