@@ -234,6 +234,12 @@ export class ProviderManager {
 
   // ---- how the calls went
 
+  /** Whether it is still the same account: how a call went with an earlier key says nothing of the one that is there now. */
+  follow(id: string): () => boolean {
+    const provider = this.#providers.get(id)
+    return () => this.#providers.get(id) === provider
+  }
+
   reportSuccess(id: string): void {
     this.#update(id, {
       rateLimited: false,

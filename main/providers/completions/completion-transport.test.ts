@@ -46,7 +46,7 @@ function createTransport({ silenceTimeoutMs }: { silenceTimeoutMs?: number } = {
     },
   }
   const transport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log, silenceTimeoutMs })
-  return { transport, creditTracker, lines, daemonStarts: () => daemonStarts }
+  return { transport, creditTracker, lines, add, daemonStarts: () => daemonStarts }
 }
 
 const ask = (model: string, options: Partial<CompletionRequest> = {}): CompletionRequest => ({
@@ -140,6 +140,23 @@ test('each failure of a provider decides whether the next one is asked, and none
     assert.match(`${answer}`, typeof outcome === 'string' ? new RegExp(`^${RegExp.escape(outcome)}$`) : outcome)
     assert.deepEqual(routesCalled(), asked)
     if (logged) assert.ok(lines.includes(logged), logged)
+  }
+})
+
+test('how a call went with an old key says nothing of the new one that the user has saved meanwhile', async () => {
+  const { transport, add } = createTransport()
+  const saveNewKey = () => add('user-openai', 'a', 12, ['gpt-5.4'])
+  for (const fail of [failWith(401), failWith(429)]) {
+    outside.calls.length = 0
+    outside.on(A, (call, response) => {
+      saveNewKey()
+      return fail(call, response)
+    })
+    outside.on(B, chat(['from B']))
+    await transport.resilientCompletion(ask('gpt-5.4'))
+    outside.on(A, chat(['from A']))
+    await transport.resilientCompletion(ask('gpt-5.4'))
+    assert.deepEqual(routesCalled(), [A, B, A])
   }
 })
 

@@ -137,13 +137,14 @@ export class CompletionTransport {
         `[providers] ${attemptName} ${attempt}: provider=${providerId} model=${model} (from ${found.model}) ` +
           `tools=${describeTools(request.tools)}`,
       )
+      const isSameAccount = providerManager.follow(providerId)
       try {
         const answer = await this.#callWithoutRefused({ ...found, model }, request, call)
-        providerManager.reportSuccess(providerId)
+        if (isSameAccount()) providerManager.reportSuccess(providerId)
         return answer
       } catch (error) {
         if (request.signal?.aborted) throw error
-        failure = this.#handleProviderFailure(error, providerId, model)
+        failure = this.#handleProviderFailure(error, providerId, model, isSameAccount())
       }
     }
     const { kind, message } = providerManager.diagnoseUnavailable(request.model)
@@ -178,7 +179,7 @@ export class CompletionTransport {
   }
 
   /** Returns when another provider may do better. */
-  #handleProviderFailure(error: unknown, providerId: string, model: string): ProviderErrorInfo {
+  #handleProviderFailure(error: unknown, providerId: string, model: string, isSameAccount: boolean): ProviderErrorInfo {
     const { providerManager, log } = this.#dependencies
     const info = classifyProviderError(error, providerId, model)
     const failure = new ProviderError(info, this.#endpointName(providerId))
@@ -189,14 +190,14 @@ export class CompletionTransport {
 
     switch (info.kind) {
       case 'rate_limited':
-        providerManager.reportRateLimit(providerId, { ...info, model })
+        if (isSameAccount) providerManager.reportRateLimit(providerId, { ...info, model })
         break
       case 'offline':
         providerManager.reportOffline(providerId, { model })
         break
       case 'auth_failed':
         if (providerId === OLLAMA_PROVIDER_ID) throw failure
-        providerManager.reportAuthFailed(providerId)
+        if (isSameAccount) providerManager.reportAuthFailed(providerId)
         break
       case 'server_error':
         break

@@ -50,6 +50,7 @@ type Dependencies = {
     | 'listProviders'
     | 'diagnoseUnavailable'
     | 'getPauseMs'
+    | 'follow'
     | 'reportOffline'
     | 'reportAuthFailed'
   >
@@ -104,12 +105,13 @@ export class ModelCalls {
   forRun(run: AgentRun, agent: { id: string; model: string }): StreamFn {
     return async (_model, context, options) => {
       run.signal.throwIfAborted()
-      const { creditTracker, completionTransport } = this.#dependencies
+      const { creditTracker, completionTransport, providerManager } = this.#dependencies
       const budget = creditTracker.checkBudget(agent.id, agent.model)
       if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
       const { model, providerId, getApiKey } = this.#locate(agent.model)
       await this.waitOutPause(agent.model, run.signal)
       const apiKey = getApiKey()
+      const isSameAccount = providerManager.follow(providerId)
       if (!isSendableKey(apiKey)) {
         throw new Error(this.#explainUnusableKey(agent.model) ?? '401: there is no API key that can be sent')
       }
@@ -136,7 +138,9 @@ export class ModelCalls {
           endTurn()
           const usage = describeUsage(agent.id, providerId, message)
           if (usage) record(usage)
-          if (message.stopReason === 'error') this.#noteFailure(providerId, model.id, status, message.errorMessage)
+          if (message.stopReason === 'error' && isSameAccount()) {
+            this.#noteFailure(providerId, model.id, status, message.errorMessage)
+          }
         })
         return answer
       } catch (error) {
