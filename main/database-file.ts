@@ -117,7 +117,7 @@ export class DatabaseFile {
     try {
       this.close()
       const rescued = this.#rescueRows(path)
-      for (const ending of ENDINGS) if (existsSync(path + ending)) renameSync(path + ending, copy + ending)
+      moveDatabase(path, copy)
       renameSync(rescued, path)
       this.#connect(path)
       refill?.()
@@ -153,8 +153,13 @@ export function switchToWriteAheadLog(db: DatabaseSync): void {
   }
 }
 
-function removeDatabase(path: string): void {
+/** Nobody here may have it open; the same holds for the next. */
+export function removeDatabase(path: string): void {
   for (const ending of ENDINGS) rmSync(path + ending, { force: true })
+}
+
+export function moveDatabase(path: string, target: string): void {
+  for (const ending of ENDINGS) if (existsSync(path + ending)) renameSync(path + ending, target + ending)
 }
 
 function isDamage(error: unknown): boolean {

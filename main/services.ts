@@ -82,6 +82,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     frame,
     agentManager: () => agentManager,
     channelSeeder: () => channels.channelSeeder,
+    organisationMemories: memories.organisationMemories,
     channels: () => channels,
     chat: () => chat,
     broadcastToWindows,

@@ -14,7 +14,8 @@ const REPORT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryId: string) => unknown = () => {}) {
   const manager = () => office.manager
   const broadcastToWindows = () => {}
-  const common = { agentManager: manager, now: Date.now, log: () => {} }
+  const organisationMemories = { moveAgentMemories() {} }
+  const common = { agentManager: manager, organisationMemories, now: Date.now, log: () => {} }
   const locate = (folder = '') => join(office.account.folder, folder)
   const organisation = createOrganisation({ ...common, locate, channelSeeder: () => ({}) as never })
   const posts: string[] = []

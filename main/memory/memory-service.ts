@@ -8,6 +8,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { moveDatabase, removeDatabase } from '../database-file.ts'
 import { threadAnswer } from '../thread-answer.ts'
 import { reinforceCoActivation } from './co-activation.ts'
 import { DeferredWrites } from './deferred-writes.ts'
@@ -307,6 +308,10 @@ export class MemoryService {
       throw error
     })
     if (this.closed) return false // what is missing is noted
+    if (!existsSync(this.resolvePath(scope, scopeId))) {
+      this.missingEmbeddings.missed()
+      return false // its agent was deleted or moved meanwhile
+    }
     const store = this.getDb(scope, scopeId).prepare('UPDATE memories SET embedding = ? WHERE id = ?')
     const { changes } = store.run(encodeVector(vector), row.id as string)
     this.missingEmbeddings.stored()
@@ -376,6 +381,26 @@ export class MemoryService {
       for (const { scope, scopeId } of listScopeDatabases(this.baseDir)) this.#file(scope, scopeId).readThrough()
       return ask()
     }
+  }
+
+  /** All that the scope holds, such as the memories of a deleted agent. Also after `closeAll`. */
+  deleteScope(scope: MemoryScope, scopeId: string): void {
+    removeDatabase(this.#closeFile(scope, scopeId))
+  }
+
+  /** What the others have of the scope already is not replaced: then all stays where it is. */
+  moveScope(scope: MemoryScope, scopeId: string, others: MemoryService): void {
+    const path = this.#closeFile(scope, scopeId)
+    if (!existsSync(path) || others.list(scope, scopeId, { limit: 1 }).length > 0) return
+    others.deleteScope(scope, scopeId)
+    moveDatabase(path, others.resolvePath(scope, scopeId))
+  }
+
+  #closeFile(scope: MemoryScope, scopeId: string): string {
+    const path = this.resolvePath(scope, scopeId)
+    this.#files.get(path)?.close()
+    this.#files.delete(path)
+    return path
   }
 
   resolvePath(scope: MemoryScope, scopeId: string): string {

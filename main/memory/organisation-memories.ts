@@ -67,6 +67,11 @@ export class OrganisationMemories {
     return this.#open(orgId).engagement
   }
 
+  /** The agent goes over to another organisation, and keeps what it has learned. */
+  moveAgentMemories(agentId: string, fromOrgId: string, toOrgId: string): void {
+    this.getMemoryServiceForOrg(fromOrgId).moveScope('agent', agentId, this.getMemoryServiceForOrg(toOrgId))
+  }
+
   /** Before the account's folders change, and when the app ends. */
   close(): void {
     for (const { memory } of this.#organisations.values()) memory.closeAll()

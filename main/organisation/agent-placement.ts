@@ -308,9 +308,9 @@ export class AgentPlacement implements AgentSections {
     this.#changePlace(config, { orgId, divisionId: divisionId ?? config.sectionId })
   }
 
-  /** Its channels change with it. */
+  /** Its channels change with it, and its own memories come along. */
   #changePlace(config: AgentConfig, to: SeatPlace) {
-    const { channelSeeder, log } = this.#services
+    const { channelSeeder, organisationMemories, log } = this.#services
     const from = { orgId: config.orgId || DEFAULT_ORG_ID, divisionId: config.divisionId }
     Object.assign(config, to)
     if (from.orgId === to.orgId && from.divisionId === config.divisionId) return
@@ -318,6 +318,12 @@ export class AgentPlacement implements AgentSections {
       channelSeeder().onAgentMoved(config.id, from, to)
     } catch (error) {
       log(`[channel-seeder] onAgentMoved failed: ${errorMessage(error)}`)
+    }
+    if (from.orgId === to.orgId) return
+    try {
+      organisationMemories.moveAgentMemories(config.id, from.orgId, to.orgId)
+    } catch (error) {
+      log(`[memory] the memories of ${config.id} stay behind: ${errorMessage(error)}`)
     }
   }
 

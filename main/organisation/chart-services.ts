@@ -2,6 +2,7 @@
 import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentRecords } from '../agents/manager/record/agent-records.ts'
 import type { ChannelSeeder } from '../channels/index.ts'
+import type { OrganisationMemories } from '../memory/index.ts'
 import type { AgentBoard } from './agent-board.ts'
 import type { OrgFiles } from './chart/org-files.ts'
 import type { DepartmentRegistry } from './department-registry.ts'
@@ -33,6 +34,7 @@ export type ChartServices = {
     | 'onOrgDeleted'
     | 'onDepartmentMoved'
   >
+  organisationMemories: Pick<OrganisationMemories, 'moveAgentMemories'>
   now: () => number
   log: (message: string) => void
 }

@@ -9,7 +9,7 @@ import { OrgChartOperations } from './org-chart-operations.ts'
 import { OrgPositions } from './org-positions.ts'
 import { Sections } from './sections.ts'
 
-type Surroundings = Pick<ChartServices, 'agentManager' | 'channelSeeder' | 'now' | 'log'> & {
+type Surroundings = Pick<ChartServices, 'agentManager' | 'channelSeeder' | 'organisationMemories' | 'now' | 'log'> & {
   /** Leads to a file or folder of the mounted account. */
   locate: (folder?: string) => string
 }

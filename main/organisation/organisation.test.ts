@@ -3,13 +3,19 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createTestManager } from '../agents/manager/manager-fixture.ts'
+import { listScopeDatabases, OrganisationMemories } from '../memory/index.ts'
 import { createOrganisation } from './create-organisation.ts'
 
 /** A new account, or one whose agents lie there before the chart does. */
 async function openCompany(t: TestContext, store: { id: string; sectionId?: string }[] = []) {
   const told: string[] = []
   const tell = (name: string) => () => void told.push(name)
+  const common = { now: Date.now, log: () => {} }
+  const accounts = { getAccountTarvioRoot: () => office.account.folder }
+  const organisationMemories = new OrganisationMemories({ ...common, accounts })
   const organisation = createOrganisation({
+    ...common,
+    organisationMemories,
     locate: (folder = '') => join(office.account.folder, folder),
     agentManager: () => office.manager,
     channelSeeder: () => ({
@@ -21,10 +27,9 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
       onOrgDeleted: tell('all deleted'),
       onDepartmentMoved: tell('moved'),
     }),
-    now: Date.now,
-    log: () => {},
   })
-  const office = createTestManager(t, () => ({ output: 'done' }), organisation)
+  t.after(() => organisationMemories.close())
+  const office = createTestManager(t, () => ({ output: 'done' }), { ...organisation, organisationMemories })
   for (const agent of store) office.store(agent)
   await office.manager.loadAll()
   const read = (file: string) => JSON.parse(readFileSync(join(office.account.folder, file), 'utf8'))
@@ -33,7 +38,7 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
   const division = (name: string, orgId = 'default-org') =>
     organisation.orgFiles.listDivisions().find((unit) => unit.name === name && unit.orgId === orgId)!
   const hire = (name: string, place = {}) => office.manager.records.createAgent({ name, role: 'works', ...place })
-  return { ...organisation, office, told, read, department, division, hire }
+  return { ...organisation, organisationMemories, office, told, read, department, division, hire }
 }
 
 test('on a new account the whole chart is there at once, and a new agent works in its department', async (t) => {
@@ -135,7 +140,8 @@ test('an agent finds work also where the usual place for it is gone or empty', a
 })
 
 test('departments move with their people, and names choose within one organisation', async (t) => {
-  const { orgChartOperations, agentSections, department, division, hire, office } = await openCompany(t)
+  const company = await openCompany(t)
+  const { orgChartOperations, organisationMemories, agentSections, department, division, hire, office } = company
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   ada.departmentId = 'general'
   const { movedAgentIds } = orgChartOperations.moveDepartmentToDivision(
@@ -157,9 +163,17 @@ test('departments move with their people, and names choose within one organisati
   assert.deepEqual(department('General').agentIds, [ada.id])
   const placeInList = () => office.manager.listAgents().map((row) => [row.orgId, row.departmentName])
   assert.deepEqual(placeInList(), [['default-org', 'General']])
+  organisationMemories.memoryService.set('agent', ada.id, 'pet', 'a dog', { createdBy: ada.id })
+  const memories = organisationMemories.getMemoryServiceForOrg(orgId)
+  memories.list('agent', ada.id) // whoever only looks leaves an empty file
   orgChartOperations.moveAgentToOrg(ada.id, orgId)
   assert.deepEqual([ada.orgId, ...placeInList()], [orgId, [orgId, 'General']])
+  assert.equal(memories.get('agent', ada.id, 'pet')?.value, 'a dog')
   assert.deepEqual(orgChartOperations.deleteOrg(orgId).deletedAgentIds, [ada.id])
+  assert.deepEqual(
+    [organisationMemories.memoryService, memories].flatMap(({ baseDir }) => listScopeDatabases(baseDir)),
+    [],
+  )
   assert.throws(() => orgChartOperations.deleteOrg('default-org'), /Cannot delete the last organization/)
 })
 

@@ -17,7 +17,7 @@ import type { ServedPages } from './served-pages.ts'
 
 export type OrganisationServices = ReturnType<typeof createOrganisationServices>
 
-type Dependencies = Pick<ChartServices, 'channelSeeder'> &
+type Dependencies = Pick<ChartServices, 'channelSeeder' | 'organisationMemories'> &
   Pick<DeliverySurroundings, 'agentManager' | 'channels' | 'broadcastToWindows'> & {
     frame: Frame
     chat: () => Pick<ChatServices, 'tarvioEngine' | 'chatModels'>

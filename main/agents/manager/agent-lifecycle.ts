@@ -2,6 +2,7 @@
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import type { MemoryService } from '../../memory/index.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
@@ -180,7 +181,7 @@ export class AgentLifecycle {
   deleteAgent(agentId: string): void {
     if (!isAgentId(agentId)) return
     const { services, agents, statusRows, pipeline, records } = this.#dependencies
-    const { agentSections, agentDeliveries, accounts, others } = services
+    const { agentSections, agentDeliveries, organisationMemories, accounts, others } = services
     const step = (name: string, run: () => unknown) => this.#try(`[deleteAgent] ${name} failed for ${agentId}`, run)
     const agent = agents.get(agentId)
     agentDeliveries
@@ -193,14 +194,23 @@ export class AgentLifecycle {
     step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
     if (agent) {
       const folder = agent.agentDir
+      let memories: MemoryService | undefined
+      step('opening its memories', () => {
+        memories = organisationMemories.getMemoryServiceForOrg(agent.config.orgId)
+      })
       agents.remove(agentId)
       agent.close()
       this.#forgetHired(agent)
       pipeline.answerCallers(agentId, 'Agent was deleted.')
       const { localCliRuns } = others()
       const ended = Promise.all([agent.runtime?.close(), localCliRuns.abort(agentId)])
+      step('removal of memories', () => memories?.deleteScope('agent', agentId))
       // What a program that is just ending leaves there goes too.
-      ended.then(() => step('removal of leftovers', () => !agents.get(agentId) && removeFolder(folder)))
+      ended.then(() => {
+        if (agents.get(agentId)) return
+        step('removal of leftovers', () => removeFolder(folder))
+        step('removal of late memories', () => memories?.deleteScope('agent', agentId))
+      })
     }
     step('fs.rmSync', () => removeFolder(join(accounts.getAccountTarvioPath('agents'), agentId)))
     this.#withTriggers((triggers) => triggers.updatePmsetForAllAgents())

@@ -30,6 +30,7 @@ async function openCompany(t: TestContext) {
     locate: (folder = '') => join(office.account.folder, folder),
     agentManager: () => office.manager,
     channelSeeder: () => new Proxy({}, { get: () => () => {} }) as never,
+    organisationMemories: { moveAgentMemories() {} },
     now: Date.now,
     log: () => {},
   })

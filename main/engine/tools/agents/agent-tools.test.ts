@@ -24,6 +24,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
     locate: (folder = '') => join(office.account.folder, folder),
     agentManager: () => office.manager,
     channelSeeder: () => ({ onDivisionCreated() {}, ensureMainForOrg() {}, ensureDivisionChannel() {} }) as never,
+    organisationMemories: { moveAgentMemories() {} },
     now: Date.now,
     log,
   })
