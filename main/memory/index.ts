@@ -23,7 +23,6 @@ export { MemoryService } from './memory-service.ts'
 export { FileMemory, type MemoryNoteEntry } from './notes/file-memory.ts'
 export { splitFrontmatter } from './notes/front-matter.ts'
 export { MemorySync } from './notes/memory-sync.ts'
-export { redactMemorySecrets } from './notes/redact-secrets.ts'
 export {
   type MemoryNote,
   type MemoryNoteHeader,

@@ -1,6 +1,6 @@
 /** Takes out of a spec what nobody else should read: where the user's files lie, and what is or may hold a secret. */
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { redactMemorySecrets } from '../../memory/index.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 
 /** As words of their own: a `tokenBudget` is no token. */
 const SECRET_KEY = /\b(?:api[_-]?key|secret|token|password|bearer|auth[_-]?code|refresh[_-]?token|access[_-]?token)\b/i

@@ -1,9 +1,9 @@
 /** What the user has talked about before, with whichever agent, for the agent that answers them now. */
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { cutText } from '../../cut-text.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import type { MemorySearchResult } from '../memory-search.ts'
 import type { MemoryService } from '../memory-service.ts'
-import { redactMemorySecrets } from '../notes/redact-secrets.ts'
 import type { AgentDescription } from './agent-description.ts'
 
 const MIN_MESSAGE_LENGTH = 20

@@ -1,7 +1,7 @@
 /** The notes of one chat or agent, as those who remember and recall use them: they give texts and get file names. */
 import { cutText } from '../../cut-text.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import { stripFrontmatter } from './front-matter.ts'
-import { redactMemorySecrets } from './redact-secrets.ts'
 import {
   type MemoryNote,
   type MemoryNoteHeader,

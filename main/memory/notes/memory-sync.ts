@@ -6,7 +6,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText, mapOf } from '../../../window-bridge/shapes.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
-import { redactMemorySecrets } from './redact-secrets.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import type { MemoryNote } from './structured-memory.ts'
 
 const KINDS = { feedback: 'preference', user: 'episode', project: 'note', reference: 'fact' } as const

@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import type { MemorySyncRecord } from '../../../window-bridge/memory.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import { FileMemory } from './file-memory.ts'
 import { splitFrontmatter } from './front-matter.ts'
 import { MemorySync } from './memory-sync.ts'
-import { redactMemorySecrets } from './redact-secrets.ts'
 import type { MemoryNote } from './structured-memory.ts'
 
 const HOUR_MS = 3_600_000
@@ -205,11 +205,21 @@ const secrets: [text: string, masked: string][] = [
   ['Authorization: Bearer abc.def-1', 'Authorization: <redacted>'],
   ['Bearer ab+cd/ef== is the token', '<redacted> is the token'],
   [`ghp_${'a'.repeat(36)}`, '<redacted>'],
+  [`AIzaSy-${'a'.repeat(32)}`, '<redacted>'],
+  [`xoxb-1234567890-${'a'.repeat(24)}`, '<redacted>'],
+  [`bot1234567890:AA-${'a'.repeat(32)}/getMe`, 'bot<redacted>/getMe'],
+  [`sk_${'a'.repeat(39)}`, '<redacted>'],
+  [
+    'https://ada:pass@example.com/mcp?api_key=abc&page=2',
+    'https://ada:<redacted>@example.com/mcp?api_key=<redacted>&page=2',
+  ],
+  ['-----BEGIN PRIVATE KEY-----\nMIIE+/\n-----END PRIVATE KEY-----', '<redacted>'],
   [`AKIA${'A1'.repeat(8)}`, '<redacted>'],
   [`${'a'.repeat(16)}.${'b-'.repeat(8)}.${'c_'.repeat(8)}`, '<redacted>'],
   ['a'.repeat(40), '<redacted>'],
   ['a'.repeat(39), 'a'.repeat(39)],
   ['a task-management-for-everybody-tool', 'a task-management-for-everybody-tool'],
+  ['ssh://git@example.com/secret_management_for_everybody', 'ssh://git@example.com/secret_management_for_everybody'],
 ]
 test('secrets are masked, and ordinary words are not', () => {
   for (const [text, masked] of secrets) assert.equal(redactMemorySecrets(text), masked)
