@@ -43,6 +43,12 @@ test('a quit in the middle of writing loses no line, and other users can read no
   assert.ok(loggedMessages().includes('later'))
 })
 
+test('a key in a line stays out of the file', () => {
+  writer.log('main', `Opening https://example.com/login?token=abc with sk-${'a1'.repeat(12)}`)
+  writer.flushLogSync()
+  assert.deepEqual(loggedMessages(), ['Opening https://example.com/login?token=<redacted> with <redacted>'])
+})
+
 test('logging never fails, even where nothing can be written', async () => {
   writer = new LogWriter(join(home, 'missing'))
   for (const message of numbers(65)) writer.log('main', message)

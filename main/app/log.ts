@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs'
 import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { redactMemorySecrets } from '../redact-secrets.ts'
 
 /** Appends a line to the app's log file; never fails. Main-process components each use a tag of their own. */
 export type Log = (tag: string, message: string) => void
@@ -36,8 +37,9 @@ export class LogWriter {
     this.path = debugLogPath(homeFolder)
   }
 
+  /** Keys stand in what users write, in the arguments of tools, in addresses and in the errors of services. */
   readonly log: Log = (tag, message) => {
-    this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${message}\n`)
+    this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${redactMemorySecrets(message)}\n`)
     if (this.#bufferedLines.length >= LOG_FLUSH_LINES) this.#flush()
     else this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS).unref()
   }

@@ -1,4 +1,5 @@
 import type { McpErrorStatus } from '../../../window-bridge/mcp-servers.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import { RateLimitedError, readFailure, SessionExpiredError } from '../mcp-errors.ts'
 import { RetryExhaustedError } from './with-retry.ts'
 
@@ -46,8 +47,7 @@ export function describeFailure(error: unknown): string {
 }
 
 function redactSecrets(text: string): string {
-  return text
-    .replace(/Bearer\s+[\w.~+/-]+=*/gi, 'Bearer <redacted>')
+  return redactMemorySecrets(text.replace(/Bearer\s+[\w.~+/-]+=*/gi, 'Bearer <redacted>'))
     .replace(/[\w-]{40,}/g, '<redacted>')
     .slice(0, MAX_TEXT_LENGTH)
 }
