@@ -1,6 +1,7 @@
 /** What a model is told that works in the user's own browser. */
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { withoutLineBreaks } from '../../model-text/one-line.ts'
+import { quoted } from '../../model-text/quoted.ts'
 
 const ELEMENTS_SHOWN = 30
 const ELEMENT_TEXT_SHOWN = 60
@@ -56,7 +57,8 @@ export function buildBrowserTaskMessage(instruction: string, observation: Observ
       withoutLineBreaks(`- ${element.tag}: "${`${element.text}`.slice(0, ELEMENT_TEXT_SHOWN)}" | ${element.selector}`)
     lines.push('', 'Actionable elements:', ...shown.map(describe))
   }
-  if (isText(text) && text) lines.push('', 'Page text (truncated):', text.slice(0, PAGE_TEXT_SHOWN))
+  if (isText(text) && text)
+    lines.push('', 'Page text (truncated):', quoted('page-text', text.slice(0, PAGE_TEXT_SHOWN)))
   return lines.join('\n')
 }
 

@@ -1,4 +1,5 @@
 /** A conversation about the desktop in the form in which Claude Code reads it: all of it as words and pictures of the user. */
+import { quoted } from '../../model-text/quoted.ts'
 import type { CuaMessage, CuaToolDefinition } from './cua-session.ts'
 
 export const MUST_CALL_TOOL =
@@ -25,13 +26,18 @@ function partsOf(message: CuaMessage): ClaudePart[] {
     case 'assistant':
       return message.content ? [textPart(`[Previous action: ${message.content}]`)] : []
     case 'tool':
-      return [textPart(`[Tool result: ${message.content}]`)]
+      return [textPart(`[Tool result: ${resultText(message.content)}]`)]
     case 'user':
       if (typeof message.content === 'string') return [textPart(message.content)]
       return message.content.flatMap((part) =>
         part.type === 'text' ? textPart(part.text) : picturePart(part.image_url.url),
       )
   }
+}
+
+/** All of it comes as the user's words, and what a page says must not go on behind the bracket. */
+function resultText(content: string): string {
+  return /[\n\]]/.test(content) ? `\n${quoted('tool-result', content)}\n` : content
 }
 
 const textPart = (text: string) => ({ type: 'text' as const, text: text.toWellFormed() })

@@ -1,6 +1,7 @@
 /** How a model is told of the windows and of the page that it works with. */
 import { cutText } from '../../cut-text.ts'
 import { oneLine } from '../../model-text/one-line.ts'
+import { quoted } from '../../model-text/quoted.ts'
 import type { CuaObservation } from './observation.ts'
 
 const BACKGROUND_TOLD = 3
@@ -50,7 +51,7 @@ export function buildDomPromptBlock({ browser }: Pick<CuaObservation, 'browser'>
     }
   }
   const excerpt = domExcerpt || textExcerpt
-  if (excerpt) lines.push('', 'Page excerpt:', cutText(excerpt, EXCERPT_LENGTH))
+  if (excerpt) lines.push('', 'Page excerpt:', quoted('page-text', cutText(excerpt, EXCERPT_LENGTH)))
   return lines.join('\n')
 }
 

@@ -78,7 +78,7 @@ Task anchor: attention=TextEdit:Save As | reason=modal | related=TextEdit:Notes.
   const block = buildDomPromptBlock(observe({ browser }))
   assert.match(
     block,
-    /^## .*\nURL: https:\/\/a\.org\/\n\nClick.*:\n- a \| More of it \| selector: #more\n\nPage excerpt:\nx{1800}$/,
+    /^## .*\nURL: https:\/\/a\.org\/\n\nClick.*:\n- a \| More of it \| selector: #more\n\nPage excerpt:\n<page-text>\nx{1800}\n<\/page-text>$/,
   )
   assert.equal(buildDomPromptBlock(observe({ browser: { ...browser, available: false } })), '')
 })
