@@ -3,13 +3,13 @@
  * own routing.
  */
 import type { DeliveryAttachment, DeliveryRecord } from '../../window-bridge/deliveries.ts'
+import { oneLine } from '../../window-bridge/one-line.ts'
 import {
   PUBLIC_INTERNAL_ANSWER,
   publicTextRules,
   sanitizePublicAssistantText,
 } from '../../window-bridge/public-text.ts'
 import type { RunSource } from '../agents/runtime/run-source.ts'
-import { oneLine } from '../model-text/one-line.ts'
 import { quoted } from '../model-text/quoted.ts'
 
 const UNTITLED = 'Task completed'

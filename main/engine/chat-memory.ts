@@ -2,10 +2,11 @@
  * What the main chat remembers of the user and of earlier conversations, for the mounted account. The files are opened at
  * their first use; after a switch of accounts that is the first use of the other account's.
  */
+
+import { oneLine } from '../../window-bridge/one-line.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import { catchUpOnEmbeddings, type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
-import { oneLine } from '../model-text/one-line.ts'
 
 const NOTES_RECALLED = 4
 const FACTS_TOLD = 10

@@ -3,12 +3,12 @@
  * done is refused before anything is written; when a file can't be written, those before it get their old content back.
  */
 
+import { oneLine } from '../../window-bridge/one-line.ts'
 import { STANDARD_AGENT_ORG_TEMPLATE } from '../../window-bridge/org-template.ts'
 import type { DivisionLead, DivisionRecord, OrgRecord } from '../../window-bridge/organisation.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { idSlug } from '../agents/manager/record/agent-ids.ts'
-import { oneLine } from '../model-text/one-line.ts'
 import type { AgentPlacement } from './agent-placement.ts'
 import { applyOrgTemplate, type Chart } from './chart/apply-org-template.ts'
 import { createGeneralDepartment } from './chart/general-department.ts'

@@ -1,9 +1,10 @@
 /** What an agent is told of its place and of those around it. */
+
+import { oneLine } from '../../window-bridge/one-line.ts'
 import type { OrgPosition, OrgRole } from '../../window-bridge/org-positions.ts'
 import type { RegistryDepartment } from '../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import { findAgentRole } from '../agents/agent-roles.ts'
-import { oneLine } from '../model-text/one-line.ts'
 
 const MAX_LISTED_AGENTS = 15
 const MANY_AGENTS = 20

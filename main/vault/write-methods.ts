@@ -1,5 +1,6 @@
 /** What other programs may write: memories of the user and those that all agents share. Each is marked with its writer. */
 import type { MemoryEntry } from '../../window-bridge/memory.ts'
+import { withoutLineBreaks } from '../../window-bridge/one-line.ts'
 import {
   type MemoryService,
   parseWikilinks,
@@ -9,7 +10,6 @@ import {
   slugify,
   UNTITLED,
 } from '../memory/index.ts'
-import { withoutLineBreaks } from '../model-text/one-line.ts'
 import { VAULT_RPC_ERROR_CODES, VaultRpcError } from './rpc-errors.ts'
 import { invalid, readScope, readText, readWriteScope, type VaultParams } from './vault-parameters.ts'
 import type { VaultRpcServer } from './vault-rpc-server.ts'

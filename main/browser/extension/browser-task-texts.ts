@@ -1,6 +1,7 @@
 /** What a model is told that works in the user's own browser. */
+
+import { withoutLineBreaks } from '../../../window-bridge/one-line.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { withoutLineBreaks } from '../../model-text/one-line.ts'
 import { quoted } from '../../model-text/quoted.ts'
 
 const ELEMENTS_SHOWN = 30

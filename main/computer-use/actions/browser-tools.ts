@@ -1,6 +1,7 @@
 /** Works in the page of the browser that the app drives. */
+
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
-import { oneLine } from '../../model-text/one-line.ts'
 import type { BrowserResult } from '../browser/browser-session.ts'
 import { type ActionArguments, numberOf, plainTextOf, TEXT_MISSING } from './action-arguments.ts'
 import { type ActionRun, failed, succeeded } from './action-run.ts'

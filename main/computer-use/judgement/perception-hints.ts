@@ -1,5 +1,5 @@
 /** By which means a model had better reach its target, the best one first. */
-import { oneLine } from '../../model-text/one-line.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { CuaObservation, WorkspaceSnapshot } from '../observation/observation.ts'
 
 export type PerceptionHint = {

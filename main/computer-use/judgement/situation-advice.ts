@@ -1,6 +1,6 @@
 /** What a model is told to do differently when a step has failed or changed nothing. */
 
-import { oneLine } from '../../model-text/one-line.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { wordForDesktop } from '../loop/desktop-wording.ts'
 import type { CuaObservation } from '../observation/observation.ts'
 import { appFamilyGuidance, observedAppFamily } from './app-guidance.ts'

@@ -1,5 +1,5 @@
 /** Why a step has failed, or changed nothing. */
-import { oneLine } from '../../model-text/one-line.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { CuaAction } from '../actions/cua-action.ts'
 import type { CuaObservation } from '../observation/observation.ts'
 import { findBlockingSurfaces } from './blocking-surfaces.ts'

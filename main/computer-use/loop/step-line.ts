@@ -1,5 +1,5 @@
 /** What a step did, in a line for the log and for the model's memory. */
-import { oneLine } from '../../model-text/one-line.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { CuaAction } from '../actions/cua-action.ts'
 import { withoutSecret } from '../actions/keyboard.ts'
 

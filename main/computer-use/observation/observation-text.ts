@@ -1,6 +1,6 @@
 /** Words an observation for the model that works with the desktop. */
 
-import { oneLine } from '../../model-text/one-line.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { AccessibilityReading, NumberedElement } from '../desktop/elements.ts'
 import { numberInteractiveElements } from '../desktop/numbered-elements.ts'
 import { buildActionLadder } from '../judgement/perception-hints.ts'

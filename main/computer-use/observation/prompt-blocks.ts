@@ -1,6 +1,7 @@
 /** How a model is told of the windows and of the page that it works with. */
+
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
-import { oneLine } from '../../model-text/one-line.ts'
 import { quoted } from '../../model-text/quoted.ts'
 import type { CuaObservation } from './observation.ts'
 

@@ -1,11 +1,11 @@
 /** What runs on the desktop have learnt of each program: a note per program, which the user may read and edit. */
 import { existsSync, renameSync } from 'node:fs'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { FileMemory, type MemorySync, tellingHash } from '../../memory/index.ts'
-import { oneLine } from '../../model-text/one-line.ts'
 
 const MAX_OBSERVATIONS = 20
 const MAX_SLUG_LENGTH = 40

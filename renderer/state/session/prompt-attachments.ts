@@ -3,6 +3,7 @@
  * API is given the contents beside the prompt.
  */
 import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
+import { withoutLineBreaks } from '../../../window-bridge/one-line.ts'
 import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
@@ -45,10 +46,10 @@ export async function packAttachments(
 type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; ignored?: string }
 
 async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: PromptReader): Promise<PackedFile> {
-  const { name, path, mimeType } = file
-  const hint = pathHint(file)
+  const { name, path, mimeType } = inOneLine(file)
+  const hint = pathHint(inOneLine(file))
   if (isFolder(file) && hint) return { hint }
-  const text = (await answerOf(tarvio.extractFileText(path))) ?? ''
+  const text = (await answerOf(tarvio.extractFileText(file.path))) ?? ''
   if (reader === 'cli') {
     const block = text
       ? `[Attached file: ${name} (path: ${path})]\n<file_content>\n${withoutClosingTag('file_content', text)}\n</file_content>`
@@ -57,6 +58,11 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
   }
   if (text.trim()) return { document: { type: 'document', name, mimeType, extractedText: text } }
   return { hint, ignored: `'${name}' could not be read` }
+}
+
+/** Whoever has sent a file has named it, and behind a line break the name would speak as the user. */
+function inOneLine(file: TabAttachment): TabAttachment {
+  return { ...file, name: withoutLineBreaks(file.name), path: withoutLineBreaks(file.path) }
 }
 
 function isFolder({ size }: TabAttachment): boolean {
@@ -78,7 +84,7 @@ const SEEN_BY_MODELS = /^data:image\/(png|jpeg|gif|webp);/
 type PackedImage = { block: string; image?: ChatImageAttachment; path?: string; ignored?: string }
 
 async function packImage(tarvio: TarvioBridge, attachment: TabAttachment, reader: PromptReader): Promise<PackedImage> {
-  const { name } = attachment
+  const { name } = inOneLine(attachment)
   const { dataUrl, path } = await resolveImage(tarvio, attachment, reader)
   const isUnseen = reader === 'model-with-vision' && !SEEN_BY_MODELS.test(dataUrl ?? '')
   const title = `[Attached image: ${name}]`

@@ -1,5 +1,6 @@
 /** Windows of other programs and tabs of the user's browser, as text and pictures for a prompt. */
 import type { ChatImageAttachment } from '../../../window-bridge/chat.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { BrowserTab, OpenWindow } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
@@ -18,7 +19,7 @@ export function packWindows(tarvio: TarvioBridge, windows: readonly OpenWindow[]
       const capture = await answerOf(tarvio.captureWindowContext(id, ownerName, ownerPID))
       const screenshot = capture?.screenshot
       const path = screenshot && (await answerOf(tarvio.saveScreenshotToTemp(screenshot, ownerName)))
-      const name = `${ownerName} — ${title}`
+      const name = nameInBrackets(`${ownerName} — ${title}`)
       const tree = capture?.a11yTree ?? '[Capture failed]'
       const lines = [
         `[Connected window: ${name}]`,
@@ -28,6 +29,11 @@ export function packWindows(tarvio: TarvioBridge, windows: readonly OpenWindow[]
       return { block: lines.filter(Boolean).join('\n'), image: screenshot ? { name, dataUrl: screenshot } : undefined }
     }),
   )
+}
+
+/** A web page chooses its window's title, and behind a bracket or a line break it would speak as the user. */
+function nameInBrackets(name: string): string {
+  return oneLine(name).replaceAll('[', '(').replaceAll(']', ')')
 }
 
 /** The tabs that the browser has open now; undefined when it does not tell. */

@@ -1,8 +1,8 @@
 /** Whom an agent can reach: its place in the chart says so or, for one without a seat, the section in which it is listed. */
 
+import { oneLine } from '../../../../window-bridge/one-line.ts'
 import type { OrgPosition, OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { oneLine } from '../../../model-text/one-line.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'

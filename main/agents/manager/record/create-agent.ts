@@ -1,4 +1,4 @@
-import { oneLine } from '../../../model-text/one-line.ts'
+import { oneLine } from '../../../../window-bridge/one-line.ts'
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig, AgentPermissions } from '../../agent-config.ts'
 import { defaultAgentPermissions, withoutDeletion } from '../../agent-permissions.ts'

@@ -1,6 +1,7 @@
 /** Makes a complete record of what a `config.json` holds. It may be from an older version, or edited by hand. */
+
+import { oneLine } from '../../../../window-bridge/one-line.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
-import { oneLine } from '../../../model-text/one-line.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { defaultAgentPermissions } from '../../agent-permissions.ts'
 import {

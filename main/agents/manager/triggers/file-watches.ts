@@ -1,9 +1,9 @@
 /** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
 import { type FSWatcher, realpathSync, statSync, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
-import { withoutLineBreaks } from '../../../model-text/one-line.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TriggerRunRequest } from './trigger-run-request.ts'
 

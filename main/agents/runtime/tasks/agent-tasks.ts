@@ -5,9 +5,9 @@ import type {
   EscalationType,
   TaskSource,
 } from '../../../../window-bridge/agent-tasks.ts'
+import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { cutText } from '../../../cut-text.ts'
 import { FileMemo } from '../../../files/file-memo.ts'
-import { withoutLineBreaks } from '../../../model-text/one-line.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
 import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'

@@ -1,7 +1,8 @@
 /** Teaches agents procedures. They are the same files that the agent's own tools and the pages write. */
+
+import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
 import { cutText } from '../../../cut-text.ts'
-import { withoutLineBreaks } from '../../../model-text/one-line.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
