@@ -1,5 +1,6 @@
 /** What a backend that has not seen a conversation is told about it. */
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { TabMessage } from '../session-tab.ts'
 
 const RECOVERED_HEADER =
@@ -13,10 +14,10 @@ export type ApprovedPlan = { planMarkdown: string; authorModel: string }
 /** For the session of a coding CLI. Empty when there is nothing to say. */
 export function buildConversationContextDigest(messages: readonly TabMessage[], plan?: ApprovedPlan): string {
   const lines = messages.slice(-30).flatMap(({ role, content, toolName }) => {
-    if (role === 'user') return `User: ${content.slice(0, 500)}`
-    if (role === 'assistant') return `Assistant: ${content.slice(0, 500)}`
+    if (role === 'user') return `User: ${retold(content.slice(0, 500))}`
+    if (role === 'assistant') return `Assistant: ${retold(content.slice(0, 500))}`
     if (role !== 'tool') return []
-    return content ? `[Tool: ${toolName} → ${content.slice(0, 200)}]` : `[Tool: ${toolName}]`
+    return content ? `[Tool: ${toolName} → ${retold(oneLine(content.slice(0, 200)))}]` : `[Tool: ${toolName}]`
   })
   return [...(plan ? [planBlock(plan)] : []), ...lines].join('\n\n')
 }
@@ -36,9 +37,18 @@ export function recentLines(messages: readonly TabMessage[]): string[] {
   const recent = messages.slice(-20)
   if (recent.length < 2) return []
   return recent.flatMap(({ role, content, toolName, isPlan }) => {
-    if (role === 'user') return `User: ${stripContextPrefixes(content).slice(0, 400)}`
-    if (role === 'assistant') return `Assistant: ${isPlan ? content : content.slice(0, 400)}`
+    if (role === 'user') return `User: ${retold(stripContextPrefixes(content).slice(0, 400))}`
+    if (role === 'assistant') return `Assistant: ${retold(isPlan ? content : content.slice(0, 400))}`
     if (role !== 'tool' || !toolName) return []
-    return content ? `[Tool ${toolName}: ${content.slice(0, 150)}]` : `[Tool ${toolName}]`
+    return content ? `[Tool ${toolName}: ${retold(oneLine(content.slice(0, 150)))}]` : `[Tool ${toolName}]`
   })
+}
+
+/** How each message begins, and what stands before the user's new one. */
+const SPEAKERS = /^(?=[^\S\r\n\u2028\u2029]*(?:User: |Assistant: |\[Tool))/gm
+const CURRENT_MESSAGE = /\[(Current message:)\]/g
+
+/** A page that was read may look like that too, and would speak as the user. */
+function retold(text: string): string {
+  return text.replace(CURRENT_MESSAGE, '($1)').replace(SPEAKERS, '> ')
 }
