@@ -3,6 +3,7 @@ import { request } from 'node:http'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { ExternalMessageEnvelope } from '../messaging/daemon-contract.ts'
+import { requireOwnPort } from '../own-port.ts'
 import { parseJson } from '../parse-json.ts'
 import { pause } from './pause.ts'
 
@@ -60,8 +61,9 @@ export class BridgeClient {
   }
 
   /** Node's `fetch` gives up after five minutes, and an answer may take longer. */
-  #send(method: string, path: string, body?: string, timeoutMs?: number): Promise<Reply> {
+  async #send(method: string, path: string, body?: string, timeoutMs?: number): Promise<Reply> {
     const { port, token } = this.#dependencies
+    await requireOwnPort(port)
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     return new Promise((resolve, reject) => {
       const call = request({ host: '127.0.0.1', port, method, path, headers, agent: false }, (response) => {

@@ -2,6 +2,7 @@
 import type { DaemonPeer, DaemonStatus } from '../../window-bridge/messaging-daemon.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
+import { requireOwnPort } from '../own-port.ts'
 import { parseJson } from '../parse-json.ts'
 import { DAEMON_ADDRESS } from './daemon-contract.ts'
 
@@ -25,6 +26,7 @@ export class DaemonControlClient {
     const { readToken, address = DAEMON_ADDRESS } = this.#dependencies
     const token = readToken()
     if (!token) throw new Error('daemon not running (no control token)')
+    await requireOwnPort(Number(new URL(address).port))
     return fetch(address + path, {
       method: method ?? 'GET',
       headers: { authorization: `Bearer ${token}`, ...(body && { 'content-type': 'application/json' }) },

@@ -6,6 +6,7 @@ import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { Subscription } from '../../../window-bridge/subscriptions.ts'
 import type { AgentConfig } from '../../agents/agent-config.ts'
 import { cutText } from '../../cut-text.ts'
+import { requireOwnPort } from '../../own-port.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { DeliveryStore } from '../delivery-store.ts'
 
@@ -42,6 +43,7 @@ export function createDesktopPusher({ deliveryStore, getAgentConfig, broadcastTo
 export function createDaemonPusher({ baseUrl, token }: { baseUrl: string; token: string }): Push {
   return async (request) => {
     try {
+      await requireOwnPort(Number(new URL(baseUrl).port))
       const response = await fetch(`${baseUrl}/push-to-thread`, {
         method: 'POST',
         headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },

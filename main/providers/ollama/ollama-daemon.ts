@@ -7,11 +7,11 @@ import { closeSync, openSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { ForeignPortError } from '../../own-port.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import { OLLAMA_ADDRESS } from '../builtin-providers.ts'
 import type { ProviderManager } from '../provider-manager.ts'
-import { ForeignOllamaError } from './ollama-fetch.ts'
 
 const PROBE_TIMEOUT_MS = 2_000
 const START_TIMEOUT_MS = 10_000
@@ -46,7 +46,7 @@ export class OllamaDaemon {
     try {
       return (await this.#ask('/api/version', PROBE_TIMEOUT_MS)).ok
     } catch (error) {
-      if (error instanceof ForeignOllamaError) throw error
+      if (error instanceof ForeignPortError) throw error
       return false
     }
   }

@@ -7,9 +7,9 @@ import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
 import { FakePrograms } from '../../../test/fakes/local-programs.ts'
 import { createProviderManager } from '../../../test/fakes/model-providers.ts'
 import { json, startOutside } from '../../../test/fakes/outside.ts'
+import { ForeignPortError } from '../../own-port.ts'
 import { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import { OllamaDaemon } from './ollama-daemon.ts'
-import { ForeignOllamaError, isHeldByAnotherPerson } from './ollama-fetch.ts'
 import { OllamaSignIn } from './ollama-sign-in.ts'
 
 let home: string
@@ -113,39 +113,11 @@ test('the user signs in on the page that Ollama names', async () => {
   assert.equal(signedIn, 1)
 })
 
-const OWN_ID = 1000
-const IPV6_ANY = '0'.repeat(32)
-const listener = (address: string, userId: number, state = '0A') =>
-  `   0: ${address}:2CAA 00000000:0000 ${state} 00000000:00000000 00:00000000 00000000 ${userId} 0 7171 1 0 100 0 0 10 0`
-const listeners: { rule: string; ipv4?: string; ipv6?: string; isForeign: boolean }[] = [
-  { rule: 'nobody', isForeign: false },
-  { rule: 'another person', ipv4: listener('0100007F', 1001), isForeign: true },
-  { rule: 'another person, at all addresses', ipv4: listener('00000000', 1001), isForeign: true },
-  { rule: 'another person, by IPv6', ipv6: listener(IPV6_ANY, 1001), isForeign: true },
-  { rule: 'another person, at another address', ipv4: listener('0200A8C0', 1001), isForeign: false },
-  { rule: 'the user', ipv4: listener('0100007F', OWN_ID), isForeign: false },
-  {
-    rule: 'the user, beside somebody by IPv6',
-    ipv4: listener('0100007F', OWN_ID),
-    ipv6: listener(IPV6_ANY, 1001),
-    isForeign: false,
-  },
-  ...[0, 998, 61_184, 65_534].map((id) => ({
-    rule: `service ${id}`,
-    ipv4: listener('0100007F', id),
-    isForeign: false,
-  })),
-  { rule: 'nobody any more', ipv4: listener('0100007F', 1001, '06'), isForeign: false },
-]
-
-test("nothing is sent to Ollama's port while another person listens there", async () => {
-  for (const { rule, ipv4 = '', ipv6 = '', isForeign } of listeners) {
-    assert.equal(isHeldByAnotherPerson({ ipv4, ipv6 }, 11434, OWN_ID), isForeign, rule)
-  }
+test('no Ollama is started while another person listens on its port', async () => {
   const { daemon, programs, log } = createOllama(() => {
-    throw new ForeignOllamaError('another user')
+    throw new ForeignPortError(11434)
   })
   programs.install('ollama', 'exit')
   assert.equal(await daemon.ensureOllamaDaemon(), false)
-  assert.deepEqual(log, ['another user'])
+  assert.deepEqual(log, ['another user of this computer listens on port 11434'])
 })

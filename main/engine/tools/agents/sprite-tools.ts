@@ -2,11 +2,13 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentSprites } from '../../../agents/manager/data/agent-sprites.ts'
+import { requireOwnPort } from '../../../own-port.ts'
 import { textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
-const OFFICE_SERVER = 'http://127.0.0.1:4321/api/generate'
+const OFFICE_PORT = 4321
+const OFFICE_SERVER = `http://127.0.0.1:${OFFICE_PORT}/api/generate`
 /** The office that the pages show. */
 const OFFICE_WORLD = 'cozy-startup'
 const STYLE = 'pixel art character sprite sheet, 32x32, walk cycle, retro game style'
@@ -73,6 +75,7 @@ async function requestSprite(
   fetchIt: typeof fetch,
   signal: AbortSignal,
 ): Promise<string | undefined> {
+  await requireOwnPort(OFFICE_PORT)
   const response = await fetchIt(OFFICE_SERVER, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
