@@ -61,6 +61,8 @@ test('no model is asked about a mention, a repeated text, or anything while agen
   assert.equal(await askedAbout('The door is open'), 0)
   assert.equal(await askedAbout('Anybody there!'), 1)
   assert.equal(await askedAbout('The door is shut'), 0)
+  mock.timers.setTime(Date.now() - 3_600_000) // the clock was wrong
+  assert.equal(await askedAbout('The door is open'), 1)
   mock.timers.tick(30_000)
   assert.equal(await askedAbout('We need to find a new name'), 1)
   assert.equal(await askedAbout('It should be short'), 0)

@@ -175,7 +175,7 @@ export class ChannelObserver {
     const { now, observedMessages, responseCoordinator } = this.#services
     const time = now()
     const hash = observedMessages.of(event).bodyHash()
-    const recentTexts = attention.recentTexts.filter((text) => time - text.time < DEDUPE_WINDOW_MS)
+    const recentTexts = attention.recentTexts.filter((text) => Math.abs(time - text.time) < DEDUPE_WINDOW_MS)
     const isRepeated = recentTexts.some((text) => text.hash === hash)
     if (isRepeated || !this.#transport || !this.#isAttentive(event.channelId, attention)) return false
     attention.recentTexts = [...recentTexts, { hash, time }].slice(-MAX_REMEMBERED_TEXTS)
@@ -187,7 +187,7 @@ export class ChannelObserver {
     if (isJudging) return false
     const { agentActiveTaskStore, settings, now } = this.#services
     const { squelchMs, activeTaskSquelchMs } = settings
-    const quietMs = now() - lastActionAt
+    const quietMs = Math.abs(now() - lastActionAt) // the clock may have been set back since
     if (!(quietMs < squelchMs || quietMs < activeTaskSquelchMs)) return true
     const taskCount = agentActiveTaskStore.countActiveTasksInChannel(this.#agent.config.id, channelId)
     return !(quietMs < (taskCount > 0 ? activeTaskSquelchMs : squelchMs))

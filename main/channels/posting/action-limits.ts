@@ -18,7 +18,8 @@ export class ActionLimits {
   checkChannelActionRateLimit(agentId: string, channelId: string, kind: ChannelActionKind): LimitCheck {
     const now = this.#now()
     const key = keyOf(agentId, channelId, kind)
-    const recent = (this.#times.get(key) ?? []).filter((time) => time > now - WINDOW_MS)
+    // The clock may have been set back since.
+    const recent = (this.#times.get(key) ?? []).filter((time) => Math.abs(now - time) < WINDOW_MS)
     this.#times.set(key, recent)
     const limit = MAX_ACTIONS[kind]
     if (recent.length < limit) return { ok: true }

@@ -34,7 +34,7 @@ export class SectionMcpTools {
     const used = servers.filter(({ enabled, url }) => enabled && url.trim()).map(readAddress)
     const fingerprint = JSON.stringify(used.map(({ headers, ...server }) => [server, Object.entries(headers).sort()]))
     const known = this.#sections.get(sectionId)
-    const isDueAgain = known?.hasFailures && now() - known.connectedAt >= FAILURE_LIFETIME_MS
+    const isDueAgain = known?.hasFailures && Math.abs(now() - known.connectedAt) >= FAILURE_LIFETIME_MS
     if (known?.fingerprint === fingerprint && !isDueAgain) return known.tools
 
     this.#sections.delete(sectionId)

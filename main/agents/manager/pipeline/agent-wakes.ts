@@ -57,7 +57,8 @@ export class AgentWakes {
 
   #wasJustAskedFor(key: string): boolean {
     const now = this.#dependencies.now()
-    for (const [other, time] of this.#recent) if (now - time >= SAME_WAKE_MS) this.#recent.delete(other)
+    // The clock may have been set back since.
+    for (const [other, time] of this.#recent) if (Math.abs(now - time) >= SAME_WAKE_MS) this.#recent.delete(other)
     const isKnown = this.#recent.has(key)
     if (!isKnown) this.#recent.set(key, now)
     return isKnown

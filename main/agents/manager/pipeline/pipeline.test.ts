@@ -52,10 +52,12 @@ test('two things that happen at once wake an agent once, unless they are about d
   }
   time.now += 5_000
   wakes.wakeAgent('bob', 'later')
+  time.now -= 60_000
+  wakes.wakeAgent('bob', 'after the clock was put right', review('1'))
   for (const options of [{}, review('3')]) wakes.wakeAgent('eve', 'wake', options)
-  while (office.runs.length < 7) await nextTurn()
+  while (office.runs.length < 8) await nextTurn()
   await nextTurn()
-  assert.deepEqual(office.runs.map(({ agentId }) => agentId).sort(), [...Array(6).fill('bob'), 'eve'])
+  assert.deepEqual(office.runs.map(({ agentId }) => agentId).sort(), [...Array(7).fill('bob'), 'eve'])
 })
 
 test('a run whose answer only explains a failure counts as failed, but is not held against the agent', async (t) => {
