@@ -66,15 +66,18 @@ export class OrgPositions implements OrgChart {
   /** Who the agent is, where it sits and whom it works with. */
   buildSelfAwarenessPreamble(config: AgentConfig): string {
     const { agentManager, departmentRegistry, orgFiles } = this.#services
+    const { agents } = agentManager()
     const departments = new Map(
-      [...orgFiles.readOrgDepartments(), ...departmentRegistry.listDepartments()].map((unit) => [
-        unit.id,
-        { name: unit.name, managerId: unit.managerId ?? null, agentIds: unit.agentIds ?? [] },
-      ]),
+      [...orgFiles.readOrgDepartments(), ...departmentRegistry.listDepartments()].map(
+        ({ id, name, managerId, agentIds = [] }) => [
+          id,
+          { name, managerId: managerId && agents.get(managerId) ? managerId : null, agentIds },
+        ],
+      ),
     )
     return buildSelfAwarenessPreamble(config, {
       position: this.getCanonicalAwareness(config.id),
-      agents: [...agentManager().agents].map((agent) => agent.config),
+      agents: [...agents].map((agent) => agent.config),
       department: departments.get(config.departmentId) ?? null,
       findDepartment: (departmentId) => departments.get(departmentId) ?? null,
     })

@@ -61,7 +61,8 @@ test('on a new account the whole chart is there at once, and a new agent works i
 })
 
 test('who gets a seat leaves every other place, and who is moved leaves the seat', async (t) => {
-  const { office, department, division, managerSeats, agentSections, hire, sections, orgFiles } = await openCompany(t)
+  const company = await openCompany(t)
+  const { office, department, division, managerSeats, agentSections, hire, sections, orgFiles, orgChart } = company
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   const answer = managerSeats.assignManager('division', division('Finance').id, ada.id)
   assert.deepEqual(answer, { success: true, clearedSeats: 0, agentsRemovedFromWorkerLists: 1 })
@@ -83,6 +84,9 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   orgFiles.write('orgs.json', [...orgFiles.readOrgs(), older])
   for (const { id } of [ada, bob]) managerSeats.assignManager('department', department('Income').id, id)
   assert.deepEqual(department('Review').agentIds, [ada.id]) // whose seat somebody else has taken
+  const cleo = await hire('Cleo', { sectionId: department('Income').id })
+  office.manager.deleteAgent(bob.id)
+  assert.match(orgChart.buildSelfAwarenessPreamble(cleo), /^Manager: none assigned$/m)
   assert.deepEqual(orgFiles.readOrgs().at(-1), older)
 })
 
