@@ -214,7 +214,13 @@ export function startOverlay() {
 
 /** The first drawing does not show it, and would wait for it. */
 function loadSurroundings() {
-  followChannels({ tarvio, channels: useChannelStore, chat: useChatStore, departments: useDepartmentStore })
+  followChannels({
+    tarvio,
+    channels: useChannelStore,
+    chat: useChatStore,
+    departments: useDepartmentStore,
+    sessions: useSessionStore,
+  })
   void useLocalModels.getState().fetchLocalModels()
   void useConnectorIcons.getState().refresh()
   addEventListener('online', () => void useConnectorIcons.getState().refresh())

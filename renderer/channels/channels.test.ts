@@ -230,10 +230,15 @@ test('the list of channels holds what is stored, whoever has changed it', async 
   assert.match(channels.getState().error ?? '', /protected/)
 })
 
+const sessions = create(() => ({
+  browserPanelAgentId: 'ada' as string | null,
+  closeBrowserPanel: () => sessions.setState({ browserPanelAgentId: null }),
+}))
+
 test('whoever goes to another organisation leaves the conversation', () => {
   const { bridge, channels, chat } = openChannels({ channelsList: [] })
   const departments = create(() => ({ activeOrgId: 'ours' }))
-  followChannels({ tarvio: bridge, channels, chat, departments: departments as never })
+  followChannels({ tarvio: bridge, channels, chat, departments: departments as never, sessions: sessions as never })
   const { selectAgent, selectChannel } = chat.getState()
   const opened = { theirs: () => selectAgent('ada', 'Ada'), ours: () => selectChannel('garden') }
   for (const [activeOrgId, open] of Object.entries(opened)) {
@@ -250,13 +255,15 @@ test('whoever writes to an agent sees its new name, and nobody goes on writing t
     tell = listener
   }
   const { bridge, channels, chat } = openChannels({ channelsList: [], onAgentStatusUpdate })
-  followChannels({ tarvio: bridge, channels, chat, departments: create(() => ({ activeOrgId: 'ours' })) as never })
+  const departments = create(() => ({ activeOrgId: 'ours' })) as never
+  followChannels({ tarvio: bridge, channels, chat, departments, sessions: sessions as never })
   chat.getState().selectAgent('ada', 'Ada')
   const bob = { id: 'bob', name: 'Bob' }
   tell([bob, { id: 'ada', name: 'Adelaide' }])
   assert.deepEqual(chat.getState().chatTarget, { agentId: 'ada', agentName: 'Adelaide' })
+  assert.equal(sessions.getState().browserPanelAgentId, 'ada')
   tell([bob])
-  assert.equal(chat.getState().chatTarget, null)
+  assert.deepEqual([chat.getState().chatTarget, sessions.getState().browserPanelAgentId], [null, null])
 })
 
 test('a reaction that could not be taken back is shown again', async () => {

@@ -1,15 +1,22 @@
 /**
  * Keeps the channels in step with the main process and with the organisation that the user looks at, and closes a conversation
- * that has lost its channel or its agent: the composer would go on writing there.
+ * that has lost its channel or its agent: the composer would go on writing there. The browser of an agent closes with it.
  */
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { ChannelStore } from '../channels/channel-store.ts'
 import type { ChatStore } from '../channels/chat-store.ts'
 import type { DepartmentStore } from '../org/department-store.ts'
+import type { SessionStore } from '../state/session-store.ts'
 
-type Surroundings = { tarvio: TarvioBridge; channels: ChannelStore; chat: ChatStore; departments: DepartmentStore }
+type Surroundings = {
+  tarvio: TarvioBridge
+  channels: ChannelStore
+  chat: ChatStore
+  departments: DepartmentStore
+  sessions: SessionStore
+}
 
-export function followChannels({ tarvio, channels, chat, departments }: Surroundings) {
+export function followChannels({ tarvio, channels, chat, departments, sessions }: Surroundings) {
   const { loadChannels, putChannels, dropChannel } = channels.getState()
   void loadChannels()
   departments.subscribe((now, before) => {
@@ -27,6 +34,8 @@ export function followChannels({ tarvio, channels, chat, departments }: Surround
     if (before.channels.some(isOpen) && !now.channels.some(isOpen)) clearChannelSelection()
   })
   tarvio.onAgentStatusUpdate((agents) => {
+    const { browserPanelAgentId, closeBrowserPanel } = sessions.getState()
+    if (browserPanelAgentId && !agents.some(({ id }) => id === browserPanelAgentId)) closeBrowserPanel()
     const { selectedAgentId, chatTarget, closeConversation } = chat.getState()
     if (selectedAgentId === null) return
     const agent = agents.find(({ id }) => id === selectedAgentId)
