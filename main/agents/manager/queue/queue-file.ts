@@ -33,14 +33,15 @@ export class QueueFile {
     return undefined
   }
 
-  write(content: object): void {
+  /** Pieces are those of its text. */
+  write(content: object | Uint8Array[]): void {
     const { agentDir, name, log } = this.#dependencies
     if (agentDir === null || !existsSync(agentDir)) return
     const path = join(agentDir, name)
     try {
       if (this.#isDamaged) keepDamagedCopy(path)
       this.#isDamaged = false
-      writeFileAtomically(path, JSON.stringify(content, null, 2))
+      writeFileAtomically(path, Array.isArray(content) ? content : JSON.stringify(content, null, 2))
     } catch (error) {
       log(`[agent-queue] ${path} was not written: ${errorMessage(error)}`)
     }

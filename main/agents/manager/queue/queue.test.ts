@@ -57,7 +57,7 @@ test('a run that was cut off waits again after a restart, and the newest 50 outc
   const error = 'Recovered interrupted run after restart.'
   assert.partialDeepStrictEqual(restarted.peekNext(), { id: job.id, attemptCount: 1, error })
   assert.equal(restarted.markQueuedBlocked('Stopped').length, 1)
-  assert.equal(restarted.getQueuedCount(), 0)
+  assert.deepEqual([restarted.getQueuedCount(), new RunQueue(agent()).getQueuedCount()], [0, 0])
 })
 
 test('a damaged queue is kept beside the new one, odd jobs get defaults, and a deleted agent gets no folder back', () => {

@@ -7,6 +7,10 @@ import { isOpen, type RunJob, type RunJobOptions, readRunJobs } from './run-job.
 
 const MAX_FINISHED_JOBS = 50
 const INTERRUPTED = 'Recovered interrupted run after restart.'
+/** Around the jobs in the file. */
+const START = Buffer.from('{"jobs": [\n')
+const BETWEEN = Buffer.from(',\n')
+const END = Buffer.from('\n]}\n')
 
 type Dependencies = { agentDir: string | null; now: () => number; log: (message: string) => void }
 
@@ -14,6 +18,8 @@ export class RunQueue {
   readonly #now: () => number
   readonly #file: QueueFile
   #jobs: RunJob[]
+  /** Of each job in the file. Hundreds of long ones may wait, of which only one changes at a time. */
+  readonly #texts = new WeakMap<RunJob, Uint8Array>()
 
   constructor({ agentDir, now, log }: Dependencies) {
     this.#now = now
@@ -136,6 +142,7 @@ export class RunQueue {
     for (const job of blocked) {
       const result = { output: reason, tokensUsed: 0 }
       Object.assign(job, { status: 'blocked', finishedAt: at, error: reason, result })
+      this.#texts.delete(job)
     }
     this.#save()
     return structuredClone(blocked)
@@ -158,6 +165,7 @@ export class RunQueue {
     const job = this.#jobs.find((candidate) => candidate.id === id)
     if (!job) return undefined
     change(job)
+    this.#texts.delete(job)
     this.#save()
     return structuredClone(job)
   }
@@ -171,7 +179,14 @@ export class RunQueue {
     this.#jobs = this.#jobs
       .filter((job) => isOpen(job) || kept.has(job))
       .sort((one, other) => one.enqueuedAt - other.enqueuedAt)
-    this.#file.write({ jobs: this.#jobs })
+    const texts = this.#jobs.flatMap((job, index) => [...(index > 0 ? [BETWEEN] : []), this.#textOf(job)])
+    this.#file.write([START, ...texts, END])
+  }
+
+  #textOf(job: RunJob): Uint8Array {
+    const text = this.#texts.get(job) ?? Buffer.from(JSON.stringify(job))
+    this.#texts.set(job, text)
+    return text
   }
 }
 
