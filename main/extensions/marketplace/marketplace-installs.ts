@@ -1,5 +1,5 @@
 /** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
-import { lstatSync, realpathSync, rmSync } from 'node:fs'
+import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { basename, join, relative, resolve } from 'node:path'
 import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
@@ -10,6 +10,7 @@ import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { listFolders, locateCliDirs } from '../skills/cli-skills.ts'
+import { parseSkillFile } from '../skills/skill-file.ts'
 import { isTaken, putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
 import { readSkillVersionMarker, writeSkillVersionMarker } from '../skills/version-marker.ts'
 import { type GitHubFiles, gitHubAddress } from './github-files.ts'
@@ -169,9 +170,13 @@ export class MarketplaceInstalls {
       if (!removed.ok) return { ok: false, error: removed.error }
     }
     const { codex, gemini } = locateCliDirs(homeFolder)
+    const instructions = readInstructions(join(this.#skillsFolder, pluginName))
     const copies = [codex, gemini]
       .map((dir) => join(dir, pluginName))
-      .filter((copy) => readSkillVersionMarker(copy)?.isOurs)
+      // A skill that the user had before has no marker, and neither have its copies.
+      .filter(
+        (copy) => readSkillVersionMarker(copy)?.isOurs || (instructions && readInstructions(copy) === instructions),
+      )
     const own = [
       join(this.#skillsFolder, pluginName),
       accounts.getAccountTarvioPath('skills', pluginName),
@@ -227,6 +232,15 @@ function findSkillFolder(repository: string, sourcePath: string): string | undef
     const isThere = lstatSync(join(folder, 'SKILL.md'), { throwIfNoEntry: false })?.isFile()
     return isThere && realpathSync(folder) === resolve(realpathSync(repository), relative(repository, folder))
   })
+}
+
+function readInstructions(skill: string): string | null {
+  const path = join(skill, 'SKILL.md')
+  try {
+    return statSync(path).isFile() ? parseSkillFile(path).content : null
+  } catch {
+    return null
+  }
 }
 
 /** All of it comes from the web, and ends up in paths and commands. */

@@ -69,6 +69,7 @@ test('without a network the built-in skills can be had, shared, and got rid of f
 
   const pdf = plugins.find(({ name }) => name === 'pdf')!
   write('.gemini/skills/pdf/SKILL.md', 'My own')
+  write('.claude/skills/xlsx/SKILL.md', 'Had before')
   assert.deepEqual(await installs.installPlugin(installRequest(pdf)), { ok: true })
   const skills = new SkillManager(device)
   t.after(() => skills.shutdown())
@@ -77,6 +78,8 @@ test('without a network the built-in skills can be had, shared, and got rid of f
   assert.equal(readFileSync(join(copy, 'SKILL.md'), 'utf8'), pdf.bundledSkillMd)
   assert.deepEqual(await installs.uninstallPlugin('pdf'), { ok: true })
   assert.deepEqual([existsSync(copy), existsSync(join(home, '.gemini/skills/pdf'))], [false, true])
+  await installs.uninstallPlugin('xlsx')
+  assert.deepEqual([readdirSync(dirname(copy)), readdirSync(join(home, '.gemini/skills'))], [[], ['pdf']])
 })
 
 test('the marketplace gathers every source, and installs the skill that was chosen', async (t) => {
