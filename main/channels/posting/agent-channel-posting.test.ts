@@ -55,8 +55,8 @@ test('an agent posts at most six times a minute in one channel', () => {
   assert.ok(agentChannelPosting.postFromAgent('anna', other.id, 'elsewhere').ok)
   mock.timers.tick(54_000)
   assert.ok(post('anna', 'the first is a minute old').ok)
-  mock.timers.setTime(Date.now() - 3_600_000) // the clock was wrong
-  assert.ok(post('anna', 'an hour earlier').ok)
+  mock.timers.setTime(Date.now() - 600_000) // the clock was wrong
+  assert.ok(post('anna', 'ten minutes earlier').ok)
 })
 
 test('every window hears of a post and a reaction, and the same reaction is stored once', () => {
