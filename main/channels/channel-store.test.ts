@@ -124,11 +124,14 @@ test('threads of any depth can be deleted, alone and with their channel', (t) =>
   assert.deepEqual(channelStore.listMessages(channelId), [])
 })
 
-test('whoever reads page by page misses no message, also of those that came at the same time', (t) => {
-  const { channelStore } = createChannelStores(t)
+test('whoever reads page by page misses no message, also of those that came at the same time or after the clock was set back', (t) => {
+  const { channelStore, clock } = createChannelStores(t)
   const { id: channelId } = channelStore.createChannel({ name: 'Garden', createdBy: 'user' })
   const texts = ['one', 'two', 'three']
-  for (const body of texts) channelStore.postMessage({ channelId, authorKind: 'user', authorId: 'user', body })
+  for (const body of texts) {
+    channelStore.postMessage({ channelId, authorKind: 'user', authorId: 'user', body })
+    if (body === 'two') clock.time -= 3_600_000
+  }
   const read: string[] = []
   let beforeCreatedAt: number | undefined
   for (let page = 0; page < texts.length; page++) {

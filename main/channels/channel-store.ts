@@ -222,7 +222,7 @@ export class ChannelStore {
         authorKind,
         authorId,
         body: authorKind === 'agent' ? publicReply(body) : body,
-        createdAt: findFreeTime(db, channelId, this.#dependencies.now()),
+        createdAt: findNextTime(db, channelId, this.#dependencies.now()),
         parentMessageId,
         editedAt: null,
       }
@@ -405,12 +405,13 @@ export class ChannelStore {
   }
 }
 
-/** Whoever reads page by page goes on before the time of the oldest message, and would miss another one of that time. */
-function findFreeTime(db: DatabaseSync, channelId: string, earliest: number): number {
-  const isTaken = db.prepare('SELECT 1 FROM channel_messages WHERE channel_id = ? AND created_at = ?')
-  let time = earliest
-  while (isTaken.get(channelId, time)) time++
-  return time
+/**
+ * Messages stand in the order of their times, so a new one is younger than all before it, even when the clock was set back.
+ * Whoever reads page by page goes on before the time of the oldest message, and would miss another one of that time.
+ */
+function findNextTime(db: DatabaseSync, channelId: string, now: number): number {
+  const latest = db.prepare('SELECT max(created_at) AS time FROM channel_messages WHERE channel_id = ?').get(channelId)
+  return Math.max(now, Number(latest?.['time'] ?? 0) + 1)
 }
 
 const NOTHING_ASKED = publicTextRules('')

@@ -222,15 +222,15 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       liveRun: null,
 
       selectChannel(channelId) {
-        const now = Date.now()
-        withoutWaiting(bridge.chatReadStateMarkChannel(channelId, now))
+        const readAt = Math.max(Date.now(), get().channelLastMessageAt[channelId] ?? 0) // the clock may have been set back
+        withoutWaiting(bridge.chatReadStateMarkChannel(channelId, readAt))
         set({
           selectedChannelId: channelId,
           selectedAgentId: null,
           activeTab: 'chat',
           chatTarget: null,
           replyingTo: null,
-          channelReadAt: { ...get().channelReadAt, [channelId]: now },
+          channelReadAt: { ...get().channelReadAt, [channelId]: readAt },
           liveRun: keepRunningLiveRun(get().liveRun),
         })
       },
