@@ -6,6 +6,7 @@ import type { DeliveryRecord, ReviewChainEntry } from '../../window-bridge/deliv
 import { findNextReviewer, type OrgGraphSnapshot, resolveOrgRole } from '../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { ExternalContext } from '../engine/index.ts'
+import { quoted } from '../model-text/quoted.ts'
 import type { DeliveryStore } from './delivery-store.ts'
 
 const MAX_REVIEW_CONTENT_LENGTH = 12_000
@@ -163,7 +164,7 @@ export function buildReviewRequestPrompt({ id, title, body, content }: DeliveryR
     'REVIEW REQUEST — you must make a review decision now.',
     `Submission to review: "${title}"`,
     `Delivery ID: ${id}`,
-    ...(shown ? [`Content:\n${shown}`] : []),
+    ...(shown ? [`Content:\n${quoted('submission', shown)}`] : []),
     `Required action: call review_delivery (or tarvio_review_delivery in CLI) with deliveryId "${id}" and decision approve, reject, or pass_through.`,
     'Do not publish a delivery, send a user message, notify the user, or submit a new review item from this run. The only correct output is the review_delivery decision. If you reject, include concrete feedback for the original author.',
   ].join('\n\n')

@@ -1,10 +1,12 @@
 /** Sends finished work of agents into the review chain, and sees to it that whoever is asked decides. */
+
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { OrgRole } from '../../window-bridge/org-positions.ts'
 import { isNumber, isText } from '../../window-bridge/shapes.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { RunJob } from '../agents/manager/queue/run-job.ts'
 import type { AgentRunResult } from '../agents/runtime/run/run-options.ts'
+import { quoted } from '../model-text/quoted.ts'
 import type { DeliveryStore } from './delivery-store.ts'
 import type { ReviewChain, ReviewHooks } from './review-chain.ts'
 
@@ -120,7 +122,7 @@ function buildReviewDecisionCorrection({ id, title, body, content }: DeliveryRec
     'You must call review_delivery now. Do not write prose, publish a delivery, notify the user, or submit a new review item.',
     `Delivery ID: ${id}`,
     `Submission: "${title}"`,
-    ...(text ? [`Content:\n${text}`] : []),
+    ...(text ? [`Content:\n${quoted('submission', text)}`] : []),
     previous
       ? `Your previous output did not move the review chain:\n${previous}`
       : 'Your previous run produced no review decision.',

@@ -3,8 +3,10 @@
  * agent so that it answers. An agent that is mentioned by its handle is woken without it.
  */
 import { type ChannelMessage, DEFAULT_ORG_ID, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { cutText } from '../../cut-text.ts'
+import { quoted } from '../../model-text/quoted.ts'
 import { getAdapterDefaultModel } from '../../providers/agent-models.ts'
 import type { AgentActiveTaskStore } from '../active-task-store.ts'
 import type { ChannelStore, MembershipChange } from '../channel-store.ts'
@@ -319,14 +321,15 @@ export class ChannelObserver {
   }
 
   #buildRespondInboxBody(event: ObservedEvent): string {
-    const { channelId, channelName, messageId, parentMessageId, authorDisplayName, content } = event
+    const { channelId, channelName, messageId, parentMessageId, authorKind, authorDisplayName, content } = event
     const history = this.#readHistory(event)
     return [
       `[#${channelName}] Activity you may want to weigh in on (${parentMessageId ? 'thread' : 'channel'}):`,
       '',
       ...(history.length > 0 ? ['Recent channel history (oldest → newest):', ...history, ''] : []),
       'Latest message:',
-      `${authorDisplayName}: ${content}`,
+      // An agent may repeat a page or a mail, in which anybody may speak as the user.
+      `${authorDisplayName}: ${authorKind === 'agent' ? quoted('message', content) : content}`,
       '',
       `channelId: ${channelId}`,
       `messageId: ${messageId}`,
@@ -339,7 +342,7 @@ export class ChannelObserver {
       return this.#recentMessages(channelId, RESPOND_HISTORY_DEPTH + 1)
         .filter(({ id }) => id !== messageId)
         .slice(-RESPOND_HISTORY_DEPTH)
-        .map((message) => `[${this.#nameAuthor(message)}]: ${shorten(message.body)}`)
+        .map((message) => `[${this.#nameAuthor(message)}]: ${shorten(oneLine(message.body))}`)
     } catch (error) {
       this.#log(`respond history fetch failed, falling back: ${errorMessage(error)}`)
       return []

@@ -31,7 +31,7 @@ ${RESPOND_ONLY_TO_USER}
 </tarvio_context>
 
 <user_message>
-${context.text}
+${withoutClosingTag('user_message', context.text)}
 </user_message>`
 }
 

@@ -2,6 +2,7 @@
 import type { AgentBusEvent } from '../../../../window-bridge/agent-events.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentEventBus, ChannelObserver, MembershipChange, ObservingAgent } from '../../../channels/index.ts'
+import { quoted } from '../../../model-text/quoted.ts'
 import { appendInboxMessage, makeInboxMessage } from '../tasks/inbox.ts'
 import type { RuntimeAgent } from './agent-runtime.ts'
 
@@ -69,10 +70,10 @@ export class AgentEventListener {
     const { config, hooks } = this.#dependencies.agent
     if (event.type !== 'channel.message' || event.toAgentId !== config.id) return
     if (event.authorKind === 'agent' && event.fromAgentId === config.id) return
-    const { channelId, messageId, parentMessageId, channelName, authorDisplayName, content } = event
+    const { channelId, messageId, parentMessageId, channelName, authorKind, authorDisplayName, content } = event
     const text = [
       `[#${channelName}] ${authorDisplayName} mentioned you in a ${parentMessageId ? 'thread' : 'channel'} message:`,
-      content,
+      authorKind === 'agent' ? quoted('message', content) : content, // an agent may repeat a page or a mail
       '',
       `channelId: ${channelId}`,
       `messageId: ${messageId}`,

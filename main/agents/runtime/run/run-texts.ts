@@ -1,4 +1,5 @@
 /** What the model is asked in a run, and what the user reads when it says nothing. */
+import { quoted } from '../../../model-text/quoted.ts'
 import type { RunSource } from '../run-source.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { UpstreamRun } from './run-options.ts'
@@ -21,7 +22,7 @@ export function buildTaskText({
   if (context.source !== 'agent_completion') return task
   const { upstreamAgentName, upstreamStatus, upstreamFinalReply } = context
   const reply = upstreamFinalReply
-    ? `Here's what they wrote:\n\n${upstreamFinalReply}\n\n`
+    ? `Here's what they wrote:\n\n${quoted('reply', upstreamFinalReply)}\n\n`
     : "They didn't produce a reply this run. Use `view_upstream_run` to see what happened.\n\n"
   return `Hey — you're being cued in. **${upstreamAgentName || 'an upstream agent'}** just finished a run (status: ${upstreamStatus || 'completed'}). ${reply}Now do what you're supposed to do — review it, add to it, take the next step, whatever your job is. You can call \`view_upstream_run\` if you need their full transcript or tool calls.`
 }
