@@ -24,8 +24,8 @@ export class PipedreamWorkerError extends Error {
   /** 0 when no answer came. */
   readonly status: number
 
-  constructor(status: number, message: string) {
-    super(message)
+  constructor(status: number, message: string, options?: ErrorOptions) {
+    super(message, options)
     this.status = status
   }
 }
@@ -86,7 +86,7 @@ export class CloudWorker {
     })
       .then(async (response) => ({ status: response.status, ok: response.ok, text: await response.text() }))
       .catch((error) => {
-        throw new PipedreamWorkerError(0, `network error: ${describeFetchFailure(error)}`)
+        throw new PipedreamWorkerError(0, `network error: ${describeFetchFailure(error)}`, { cause: error })
       })
     if (!ok) throw new PipedreamWorkerError(status, `worker ${status}: ${text.slice(0, MAX_ERROR_LENGTH)}`)
     if (!text) return null

@@ -3,6 +3,8 @@ import { after, beforeEach, test } from 'node:test'
 import { json, startOutside } from '../../test/fakes/outside.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { DiscoveredMcpTool } from '../mcp/index.ts'
+import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
+import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { ConnectorHealth } from './connector-health-daemon.ts'
 import { ConnectorsService } from './connectors-service.ts'
 import type { PipedreamProxyRequest } from './pipedream.ts'
@@ -137,6 +139,18 @@ test('a call of a user who has signed out is not repeated with the access of the
   assert.equal(outside.calls.length, 1)
 })
 
+test('a mail whose answer was lost is not told as unsent, or a model would send it again', async () => {
+  connected = ['gmail']
+  outside.on('POST gmail.googleapis.com/gmail/v1/users/me/messages/send', (_call, response) => {
+    response.destroy()
+  })
+  const call = service.callTool('tarvio_gmail_send', { to: 'bob@example.com', subject: 'Hi', body: 'Hello' })
+  await assert.rejects(call, (error) => {
+    assert.equal(toFriendlyErrorMessage(error), `Gmail gave no answer. ${MAY_BE_DONE}`)
+    return true
+  })
+})
+
 test("no other service's token reaches Google, whatever the model asks for", async () => {
   connected = ['drive', 'github']
   const call = service.callTool('tarvio_drive_list_files', { connectorId: 'github' })
@@ -186,6 +200,10 @@ const serverAnswers = [
     answer: { error: true, message: 'No such note' },
   },
   { result: { isError: true }, answer: { error: true, message: 'Custom MCP tool error' } },
+  {
+    result: { isError: true, code: 'TIMEOUT', message: 'request timeout' },
+    answer: { error: true, message: `The server gave no answer. ${MAY_BE_DONE}` },
+  },
 ]
 for (const { result, answer } of serverAnswers) {
   test(`a tool of an MCP server that answers ${JSON.stringify(result)} is understood`, async () => {

@@ -10,6 +10,7 @@ import { contentOf } from '../engine/tools/argument-values.ts'
 import { defineTools } from '../engine/tools/index.ts'
 import { buildMcpToolName, type McpClient } from '../mcp/index.ts'
 import { parseJson } from '../parse-json.ts'
+import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { createCalendarEvent, listCalendarEvents } from './google/calendar.ts'
@@ -185,6 +186,7 @@ function reconnectRecord(key: string, healthError: string | undefined) {
 
 /** Servers tell the reason as text in `content`. */
 function describeServerError({ message, code, content }: Record<string, unknown>): string {
+  if (code === 'TIMEOUT') return `The server gave no answer. ${MAY_BE_DONE}`
   const known = [message, code].find((text) => isText(text) && text)
   if (isText(known)) return known
   const texts = Array.isArray(content) ? content.map((item) => isRecord(item) && item.text).filter(isText) : []

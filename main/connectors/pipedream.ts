@@ -6,6 +6,7 @@
 import type { PipedreamAccount, PipedreamConnectToken } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
+import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
 
 const PROXY_TIMEOUT_MS = 30_000
@@ -147,7 +148,13 @@ export class Pipedream {
         body: isText(answer.body) ? answer.body : '',
       }
     } catch (error) {
-      return { ok: false, status: 0, body: errorMessage(error) }
+      const isUnanswered = error instanceof PipedreamWorkerError && error.status === 0
+      const hasDoubt = isUnanswered && mayBeDone(error.cause, method)
+      return {
+        ok: false,
+        status: 0,
+        body: hasDoubt ? `${appSlug} gave no answer. ${MAY_BE_DONE}` : errorMessage(error),
+      }
     }
   }
 }

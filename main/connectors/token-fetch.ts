@@ -1,5 +1,6 @@
 import { findConnector } from '../../window-bridge/connector-catalog.ts'
 import { outsideAddress } from '../outside-address.ts'
+import { tellingDoubt } from '../unanswered-act.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { CONNECTOR_PROVIDERS } from './connector-providers.ts'
 
@@ -31,12 +32,13 @@ export async function fetchWithToken(
   const send = (accessToken: string) => {
     if (account !== getCurrentAccountId()) throw new Error(`${connectorName(connectorId)} is not connected in Tarvio.`)
     const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
-    return fetch(outsideAddress(address), {
+    const answer = fetch(outsideAddress(address), {
       ...(method && { method }),
       ...(body && { body }),
       headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
+    return tellingDoubt(answer, connectorName(connectorId), method)
   }
   const response = await send(token)
   const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId) : null

@@ -1,5 +1,6 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { BuiltinTool } from '../engine/index.ts'
+import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { McpClient } from './mcp-client.ts'
 import { buildMcpToolName } from './tool-names.ts'
 
@@ -9,7 +10,10 @@ export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredToo
     name: buildMcpToolName(serverId, tool.name),
     description: tool.description || `MCP tool ${tool.name} on ${serverId}`,
     parameters: readParameters(tool.inputSchema),
-    execute: (args, { signal }) => client.callTool(serverId, tool.name, args, signal),
+    async execute(args, { signal }) {
+      const result = await client.callTool(serverId, tool.name, args, signal)
+      return result.isError === true && result.code === 'TIMEOUT' ? { ...result, note: MAY_BE_DONE } : result
+    },
     mcpOwner: { serverId, toolName: tool.name },
   }))
 }

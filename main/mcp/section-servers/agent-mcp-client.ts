@@ -1,5 +1,6 @@
 import type { McpAddress, McpToolRecord } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { readFailure } from '../mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from '../mcp-session.ts'
 import type { CreateMcpTransport } from '../transports/mcp-transport.ts'
@@ -56,7 +57,7 @@ export class AgentMcpClient {
       return await this.#liveSession().request('tools/call', { name, arguments: args }, { signal, timeoutMs })
     } catch (error) {
       if (errorMessage(error) !== REQUEST_TIMEOUT_ERROR) throw error
-      throw new Error('Timed out waiting for MCP response to "tools/call"')
+      throw new Error(`Timed out waiting for MCP response to "tools/call". ${MAY_BE_DONE}`)
     }
   }
 

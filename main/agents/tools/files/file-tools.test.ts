@@ -155,6 +155,7 @@ test('a page is read from its start, whatever its status, and never to an end th
       response.on('drain', more)
       return void more()
     }
+    if (request.url === '/lost') return void request.socket.destroy()
     response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
   }).listen(0, '127.0.0.1')
   t.after(() => server.close())
@@ -167,7 +168,9 @@ test('a page is read from its start, whatever its status, and never to an end th
     [{ url, method: 'POST', body: '{}' }, /^POST application\/json$/],
     [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
-    [{ url: 'nowhere' }, /^Error: /],
+    [{ url: 'nowhere', method: 'POST' }, /^Error: .*URL/],
+    [{ url: `${url}/lost` }, /^Error: fetch failed/],
+    [{ url: `${url}/lost`, method: 'POST' }, /^Error: The service gave no answer\. It may have been done/],
   ]
   for (const [params, answer] of pages) assert.match(textOf(await network_fetch({ ...params }, setting)), answer)
 })

@@ -8,6 +8,7 @@ import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
 import { captureCommand } from '../../../programs/capture-command.ts'
+import { tellingDoubt } from '../../../unanswered-act.ts'
 import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
@@ -39,8 +40,8 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
     network_fetch: tellingFailures(async ({ url, method = 'GET', body }, { run }) => {
       const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
       const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
-      const response = await fetch(textOf(url), { method: textOf(method), signal, ...sent })
-      return readAnswerStart(response, MAX_ANSWER_LENGTH)
+      const answer = fetch(textOf(url), { method: textOf(method), signal, ...sent })
+      return readAnswerStart(await tellingDoubt(answer, 'The service', textOf(method)), MAX_ANSWER_LENGTH)
     }, describeFetchFailure),
 
     file_read: tellingFailures(async ({ path }, setting) =>
