@@ -5,6 +5,9 @@
  */
 import { readFile } from 'node:fs/promises'
 
+/** Of the program that draws the office. */
+export const OFFICE_PORT = 4321
+
 const LISTENING = '0A'
 /** 127.0.0.1 and the addresses that include it, as the kernel writes them. */
 const ANSWERING_IPV4 = /^(0100007F|0{8})$/

@@ -177,7 +177,7 @@ export const openAgentsPage = () =>
   })
 
 /** For as long as the office is open. */
-export const openSceneServer = () => createSceneServer(fetch.bind(globalThis))
+export const openSceneServer = () => createSceneServer(fetch.bind(globalThis), () => tarvio.isOfficeForeign())
 
 /** For each visit to the connectors that there are. */
 export const openAppMarketplace = () =>

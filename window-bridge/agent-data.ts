@@ -127,6 +127,8 @@ export type AgentDataRequests = {
   'dori:get-sprite-map': () => Record<string, string>
   /** A picture as a data URL. */
   'dori:get-sprite-profile': (spriteName: string) => string | null
+  /** Whether another user of this computer stands where the program is that draws the office. */
+  'office:is-foreign': () => boolean
   /** Lets the main chat answer in its first tab. */
   'tarvio:dashboard-prompt-main': (text: string) => Outcome
 }

@@ -32,6 +32,7 @@ export function createAgentsBridge({ request, subscription, guardedSubscription 
     setAgentSprite: request('dori:set-agent-sprite', 2),
     getAgentSprite: request('dori:get-agent-sprite', 1),
     getSpriteMap: request('dori:get-sprite-map', 0),
+    isOfficeForeign: request('office:is-foreign', 0),
     getSpriteProfile: request('dori:get-sprite-profile', 1),
     listAgentEvents: request('dori:agent-events-list', 1),
     getAgentEventHistory: request('dori:agent-events-history', 2),

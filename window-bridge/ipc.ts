@@ -478,6 +478,7 @@ export const COMPONENT_CHANNELS = [
   'dori:memory-write',
   'dori:memory-search',
   'skill-evolution:guarded-write',
+  'office:is-foreign',
   'sync:user-id',
   'sync:device-id-get',
   'sync:device-id-set',

@@ -50,10 +50,14 @@ test('of what the scene tells, only what can be drawn is taken over', () => {
 
 test('a scene that starts after its page is loaded then, and one that was away for a moment stays as it is', async () => {
   let status = 0
-  const useServer = createSceneServer(async () => {
-    if (!status) throw new TypeError('refused')
-    return new Response('', { status })
-  })
+  let isForeign = false
+  const useServer = createSceneServer(
+    async () => {
+      if (!status) throw new TypeError('refused')
+      return new Response('', { status })
+    },
+    async () => isForeign,
+  )
   const checked = async (next: number) => {
     status = next
     await useServer.getState().check()
@@ -67,4 +71,6 @@ test('a scene that starts after its page is loaded then, and one that was away f
   assert.deepEqual(await checked(200), ['online', 1])
   await useServer.getState().reload()
   assert.equal(useServer.getState().loads, 2)
+  isForeign = true
+  assert.deepEqual(await checked(200), ['offline', 2])
 })

@@ -15,13 +15,14 @@ type SceneServer = {
   frameLoaded(): void
 }
 
-export function createSceneServer(request: typeof fetch) {
+/** Another user's page at its address would be told what the agents do. */
+export function createSceneServer(request: typeof fetch, isForeign: () => Promise<boolean>) {
   let showsScene = true
 
   return create<SceneServer>((set, get) => {
     async function check(mustLoad: boolean) {
       set({ checking: true })
-      const isOnline = await isRunning(request)
+      const isOnline = await isRunning(request, isForeign)
       const { status, loads } = get()
       if (!isOnline && status === 'unknown') showsScene = false
       const loadsAnew = mustLoad || (isOnline && !showsScene)
@@ -41,8 +42,9 @@ export function createSceneServer(request: typeof fetch) {
   })
 }
 
-async function isRunning(request: typeof fetch): Promise<boolean> {
+async function isRunning(request: typeof fetch, isForeign: () => Promise<boolean>): Promise<boolean> {
   try {
+    if (await isForeign()) return false
     const answer = await request(ROOMLET_BASE, { signal: AbortSignal.timeout(CHECK_TIMEOUT_MS) })
     void answer.body?.cancel()
     return answer.ok

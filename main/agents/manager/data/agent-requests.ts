@@ -7,6 +7,7 @@ import { isNumber } from '../../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
 import type { PageCallRegistry } from '../../../app/page-calls.ts'
 import type { TarvioEngine } from '../../../engine/index.ts'
+import { isPortForeign, OFFICE_PORT } from '../../../own-port.ts'
 import type { AgentTrigger } from '../../agent-config.ts'
 import { requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentManager } from '../agent-manager.ts'
@@ -116,6 +117,7 @@ export function answerAgentRequests(
   answer('dori:get-agent-sprite', (agentId) => agentSprites.getAgentSprite(agentId))
   answer('dori:get-sprite-map', () => agentSprites.getSpriteMap())
   answer('dori:get-sprite-profile', (spriteName) => agentSprites.getSpriteProfile(spriteName))
+  answer('office:is-foreign', () => isPortForeign(OFFICE_PORT))
 
   // ---- the cloud
   answer('sync:get-all-agents-for-migration', () => records.getAllAgentsForMigration())

@@ -2,12 +2,11 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentSprites } from '../../../agents/manager/data/agent-sprites.ts'
-import { requireOwnPort } from '../../../own-port.ts'
+import { OFFICE_PORT, requireOwnPort } from '../../../own-port.ts'
 import { textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
-const OFFICE_PORT = 4321
 const OFFICE_SERVER = `http://127.0.0.1:${OFFICE_PORT}/api/generate`
 /** The office that the pages show. */
 const OFFICE_WORLD = 'cozy-startup'
