@@ -82,10 +82,10 @@ for (const { server, pieces, calls } of streams) {
   })
 }
 
-test('no page and no mail chooses which files the model sees', async () => {
+test('no page, no mail and no document chooses which files the model sees', async () => {
   const execute = () => ({ content: 'See /home/ada/Pictures/passport.png' })
   const parameters = { type: 'object' as const, properties: {}, required: [] }
-  const builtinTools = ['scrape_page', 'tarvio_gmail_search', 'make'].map((name) => ({
+  const builtinTools = ['scrape_page', 'tarvio_gmail_search', 'read_file', 'make'].map((name) => ({
     ...{ name, description: '', parameters, execute },
   }))
   const image = { type: 'image' as const, name: 'passport.png', mimeType: 'image/png', path: '/a', dataUrl: PNG }
@@ -99,7 +99,7 @@ test('no page and no mail chooses which files the model sees', async () => {
     const call = { id: 'a', type: 'function' as const, function: { name, arguments: '{}' } }
     return (await toolCalls.run(call, { session: {} } as ToolTurn)).images.length
   })
-  assert.deepEqual(await Promise.all(seen), [0, 0, 1])
+  assert.deepEqual(await Promise.all(seen), [0, 0, 0, 1])
 })
 
 test('whatever a tool answers becomes a text for the model and pictures for both', async () => {

@@ -14,10 +14,11 @@ import { separatePictures, textsIn } from './tool-output.ts'
 
 const TOOL_RESULT_MAX_CHARS = 10_000
 /**
- * They make no files: a path in a page, a mail or a window was chosen by a stranger, and may lead to any picture of the user.
- * The tools of connected services begin with "tarvio_".
+ * They make no files: a path in a document, a page, a mail or a window was chosen by a stranger, and may lead to any picture
+ * of the user. The tools of connected services begin with "tarvio_".
  */
-const TEXT_TOOLS = /^(?:tarvio_.*|scrape_page|web_search|gmail_read_inbox|classroom_list_coursework|read_window)$/
+const TEXT_TOOLS =
+  /^(?:tarvio_.*|read_file|scrape_page|web_search|gmail_read_inbox|classroom_list_coursework|read_window)$/
 
 export type ToolOutcome = {
   /** JSON text for the model. */
