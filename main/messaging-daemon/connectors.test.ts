@@ -21,7 +21,8 @@ test('a Slack mention is one message, answered in its thread, and the text calls
   assert.partialDeepStrictEqual(first, { threadKey: `C1:${time}`, text: 'a < b?', workspaceId: 'T1' })
   assert.partialDeepStrictEqual(first!.group, { id: 'C1', isMentioned: true })
   await session.connector.send(first!.threadKey, '<!channel> yes')
-  assert.deepEqual(slack.sent, [{ channel: 'C1', thread_ts: time, text: '&lt;!channel&gt; yes' }])
+  const unfurled = { unfurl_links: false, unfurl_media: false }
+  assert.deepEqual(slack.sent, [{ channel: 'C1', thread_ts: time, text: '&lt;!channel&gt; yes', ...unfurled }])
   await slack.write('U1', 'Hi')
   assert.partialDeepStrictEqual(messages.at(-1), { threadKey: 'DU1', group: null, text: 'Hi' })
 })

@@ -22,6 +22,9 @@ const NOT_NOW = [
   ...['ratelimited', 'rate_limited', 'message_limit_exceeded'],
 ]
 
+/** Slack fetches what it shows of a link, also one in which a page has had the model put what the user keeps to themselves. */
+const NO_PREVIEWS = { unfurl_links: false, unfurl_media: false }
+
 type Tokens = { botToken: string; appToken: string }
 
 export class SlackConnector implements Connector {
@@ -43,7 +46,7 @@ export class SlackConnector implements Connector {
 
   async send(threadKey: string, text: string): Promise<void> {
     const [channel, thread_ts] = threadKey.split(':')
-    const message = { channel, text: writeSlackText(text), ...(thread_ts && { thread_ts }) }
+    const message = { channel, text: writeSlackText(text), ...(thread_ts && { thread_ts }), ...NO_PREVIEWS }
     await this.#call('chat.postMessage', this.#tokens.botToken, message)
   }
 

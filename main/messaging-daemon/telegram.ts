@@ -73,7 +73,12 @@ export class TelegramConnector implements Connector {
 
   async send(threadKey: string, text: string): Promise<void> {
     const [chatId, topicId] = threadKey.split(':')
-    await this.#call('sendMessage', { chat_id: chatId, text, ...(topicId && { message_thread_id: Number(topicId) }) })
+    await this.#call('sendMessage', {
+      chat_id: chatId,
+      text,
+      link_preview_options: { is_disabled: true }, // or Telegram would open each link, whoever has had the model write it
+      ...(topicId && { message_thread_id: Number(topicId) }),
+    })
   }
 
   async sendFile(threadKey: string, file: OutgoingFile): Promise<void> {
