@@ -241,7 +241,7 @@ export class OutputRouting implements AgentDeliveries {
    * By itself, in this run: what it said before answered something else. That it takes on the work is not yet the answer
    * either.
    */
-  #hasPostedInRun(agentId: string, { channelId }: RunChannelContext): boolean {
+  #hasPostedInRun(agentId: string, { channelId, messageId }: RunChannelContext): boolean {
     const { channels, getRunStart, now } = this.#dependencies
     const runStart = getRunStart(agentId)
     const since = this.#isResumed(runStart) ? runStart : Math.max(runStart, now() - RECENT_POST_MS)
@@ -253,11 +253,13 @@ export class OutputRouting implements AgentDeliveries {
         limit: 10,
       })
       const claims = new Set(tasks.map(({ claimMessage }) => claimMessage))
-      return channelStore
-        .listMessages(channelId, { limit: MAX_RECENT_POSTS, newestFirst: true })
-        .some(({ authorKind, authorId, createdAt, body }) => {
-          return authorKind === 'agent' && authorId === agentId && createdAt >= since && !claims.has(body)
-        })
+      const recent = channelStore.listMessages(channelId, { limit: MAX_RECENT_POSTS, newestFirst: true })
+      const question = recent.findIndex(({ id }) => id === messageId)
+      // The time alone does not tell: the clock may have been set back.
+      const later = question === -1 ? recent : recent.slice(0, question)
+      return later.some(({ authorKind, authorId, createdAt, body }) => {
+        return authorKind === 'agent' && authorId === agentId && createdAt >= since && !claims.has(body)
+      })
     } catch {
       return false
     }

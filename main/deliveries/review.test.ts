@@ -208,6 +208,9 @@ test('the last words of a run are posted unless the agent has posted in it, what
   messages.push({ ...post, createdAt: during, body: 'It is done' })
   await deliberate()
   assert.deepEqual(posts, [REPORT])
+  messages.unshift({ id: 'm' }) // what it said before, by a clock that was set back since
+  await deliberate()
+  assert.deepEqual(posts, [REPORT, REPORT])
 })
 
 test('an author whose work is always sent back gives up, unless the user asks for more or it is paused', async (t) => {
