@@ -227,6 +227,7 @@ test('a run that a change of accounts cuts off reaches nobody, and runs again wh
   await manager.reloadForCurrentProfile()
   while (routed.length === 0) await delay(10)
   assert.deepEqual(routed, ['Hello from the fake model.'])
+  assert.match(programs.runsOf('claude').at(-1)!.input, /pay nothing a second time\.\]\s+---\s+Water the garden/)
 })
 
 function isAlive(pid: number): boolean {

@@ -113,6 +113,18 @@ test('an answer counts that was complete when the time was up', async (t) => {
   assert.deepEqual([requestsBefore, requests().length], [[1], 2])
 })
 
+test('a run that begins anew is told so, or it would send its mails twice', async (t) => {
+  const { runtime, modelAnswers, requests } = await createTestRuntime(t)
+  modelAnswers(chat(['Sent.']))
+  await runtime.run('Mail the list', { source: 'cron' })
+  await runtime.run('Mail the list', { source: 'cron', firstAskedAt: 1 })
+  const prompts = requests().map(({ messages }) => messages.at(-1)!.content)
+  assert.deepEqual(
+    prompts.map((prompt) => /a second time\.\]\n\nMail the list$/.test(prompt)),
+    [false, true],
+  )
+})
+
 test('a run that cannot begin has failed, and was not stopped', async (t) => {
   const { runtime, agentDir } = await createTestRuntime(t)
   rmSync(agentDir, { recursive: true })

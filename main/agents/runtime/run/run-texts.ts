@@ -6,6 +6,9 @@ import type { UpstreamRun } from './run-options.ts'
 
 const CHAT_MARK =
   '[Chat message from the user — respond conversationally in plain text. Do not just run tools silently. Always include a text reply.]'
+/** For a run that a failure or the end of the app has cut off. What it had sent by then would go out twice. */
+export const BEGUN_BEFORE =
+  '[You may have begun with this task before, and were cut off. Check what is done already and do only the rest. Send, post, order and pay nothing a second time.]'
 export const REPLY_REQUEST =
   'You must reply to the user with a text message. Do not call any tools. Just respond to what they said.'
 export const REFLECTION_REQUEST =
@@ -30,7 +33,8 @@ export function buildTaskText({
 /** `notes` are what the agent knows that may help. */
 export function buildPromptText(run: AgentRun, notes: string[]): string {
   const text = buildTaskText(run).trim() || '(No task was given.)'
-  return [...notes, run.isUserChatReply ? `${CHAT_MARK}\n\n${text}` : text].filter(Boolean).join('\n\n')
+  const isRepeated = run.firstAskedAt !== undefined
+  return [...notes, isRepeated && BEGUN_BEFORE, run.isUserChatReply && CHAT_MARK, text].filter(Boolean).join('\n\n')
 }
 
 export function describeMissingAnswer(modelLabel: string): string {
