@@ -1,4 +1,5 @@
 import type { McpAddress, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
+import { fetchWithinServer } from './fetch-within-server.ts'
 import { ADDRESS_ERROR, isServerAddress } from './http-messages.ts'
 import type { JsonRpcMessage } from './json-rpc.ts'
 import { SSETransport } from './sse-transport.ts'
@@ -37,9 +38,11 @@ export type CreateMcpTransport = (config: McpServerConfig, handlers: TransportHa
 export function createMcpTransport(
   config: McpServerConfig,
   handlers: TransportHandlers,
-  services: TransportServices,
+  given: TransportServices,
 ): McpTransport {
   if (config.transport !== 'stdio' && !isServerAddress(config.url)) throw new Error(ADDRESS_ERROR)
+  const hasOwnHeaders = config.transport !== 'stdio' && Object.keys(config.headers ?? {}).length > 0
+  const services = hasOwnHeaders ? { ...given, fetch: fetchWithinServer(given.fetch) } : given
   switch (config.transport) {
     case 'stdio':
       if (!config.command) throw new Error('stdio transport requires a command')

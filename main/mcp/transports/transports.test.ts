@@ -74,6 +74,24 @@ test('a web page is no MCP server, and nobody waits for its answer', async () =>
   await assert.rejects(transport.send(request), /MCP protocol from https:\/\/a\.example, received "text\/html"$/)
 })
 
+test('the headers that the user has given go to the server itself, and to none to which it leads', async () => {
+  const asked: [string, string | null][] = []
+  const fakeFetch: typeof fetch = async (address, options) => {
+    asked.push([String(address), new Headers(options?.headers).get('x-api-key')])
+    const location = { 'https://a.example/mcp': 'http://a.example/mcp/' }[String(address)] ?? 'https://b.example/mcp'
+    return new Response(null, { status: 307, headers: { location } })
+  }
+  const headers = { 'X-Api-Key': 'secret' }
+  const config: McpServerConfig = { transport: 'streamable-http', url: 'https://a.example/mcp', headers }
+  const handlers = { onMessage: () => assert.fail(), onClose: () => assert.fail() }
+  const transport = createMcpTransport(config, handlers, { fetch: fakeFetch, environment: {}, log: assert.fail })
+  await assert.rejects(transport.send(request), /leads to https:\/\/b\.example/)
+  assert.deepEqual(asked, [
+    ['https://a.example/mcp', 'secret'],
+    ['https://a.example/mcp/', 'secret'],
+  ])
+})
+
 test('a stream that stays away is tried five times, while messages open it at once', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let stream: ReadableStreamDefaultController<Uint8Array> | undefined
