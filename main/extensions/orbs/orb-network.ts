@@ -8,7 +8,7 @@ const ANSWER_TIMEOUT_MS = 30_000
 const MAX_ANSWER_BYTES = 50_000_000
 const MAX_REDIRECTS = 20
 /** They are for the server that was asked, and not for one to which it leads. */
-const SECRET_HEADERS = ['authorization', 'proxy-authorization', 'cookie']
+const SECRET_HEADER = /auth|cookie|key|token|secret|password/
 
 export async function fetchForOrb(
   fetch: typeof globalThis.fetch,
@@ -39,7 +39,9 @@ export async function fetchForOrb(
     await response.body?.cancel()
     if (redirects === MAX_REDIRECTS) throw new Error('The server redirects without an end')
     const next = parseHttpUrl(new URL(location, address).href)
-    if (next.origin !== address.origin) for (const name of SECRET_HEADERS) headers.delete(name)
+    if (next.origin !== address.origin) {
+      for (const name of [...headers.keys()].filter((name) => SECRET_HEADER.test(name))) headers.delete(name)
+    }
     address = next
     const isAnswered = response.status === 303 && method !== 'HEAD'
     if (isAnswered || (response.status < 303 && method === 'POST')) {

@@ -182,7 +182,7 @@ test('a redirect leads no further than the manifest allows, and takes no secret 
     else
       response
         .setHeader('content-type', 'application/json')
-        .end(JSON.stringify({ rose: 1, key: headers.authorization }))
+        .end(JSON.stringify({ rose: 1, key: headers.authorization ?? headers['x-api-key'] }))
   }).listen(0, '127.0.0.1')
   t.after(() => server.close())
   await new Promise((resolve) => server.once('listening', resolve))
@@ -192,7 +192,7 @@ test('a redirect leads no further than the manifest allows, and takes no secret 
   assert.partialDeepStrictEqual(await get('/'), { status: 200, data: { rose: 1 } })
   await assert.rejects(get('/away'), /Network access to localhost is not permitted/)
   install('free')
-  const options = { headers: { Authorization: 'Bearer secret' } }
+  const options = { headers: { Authorization: 'Bearer secret', 'X-Api-Key': 'secret' } }
   const answer = await call('free', 'network.fetch', { url: `http://127.0.0.1:${port}/away`, options })
   assert.deepEqual((answer as { data: object }).data, { rose: 1 })
 })
