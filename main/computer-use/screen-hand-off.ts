@@ -49,7 +49,8 @@ function describeScreen(tree: string, mayScript: boolean): string {
   return [
     '<tarvio-screen-context>',
     '<a11y-snapshot>',
-    withoutClosingTag('a11y-snapshot', tree) || '[No a11y data available]',
+    // Nor may it end the whole context, behind which the user speaks.
+    withoutClosingTag('tarvio-screen-context', withoutClosingTag('a11y-snapshot', tree)) || '[No a11y data available]',
     '</a11y-snapshot>',
     '<instruction>',
     'Complete this desktop task using your available tools.',
