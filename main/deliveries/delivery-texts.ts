@@ -10,7 +10,7 @@ import {
   sanitizePublicAssistantText,
 } from '../../window-bridge/public-text.ts'
 import type { RunSource } from '../agents/runtime/run-source.ts'
-import { quoted } from '../model-text/quoted.ts'
+import { quoted, withoutMessageHeads } from '../model-text/quoted.ts'
 
 const UNTITLED = 'Task completed'
 const MIN_RESULT_LENGTH = 60
@@ -96,7 +96,7 @@ export function formatDeliveryThread(
       const speaker = sender === 'user' ? 'User' : agentName || 'Agent'
       const text = body?.trim() ? `${title.trim()}\n${body.trim()}` : content?.trim() || title
       const head = `[${new Date(timestamp).toISOString()}] ${speaker} (${sender ?? 'agent'}, deliveryId=${id}):`
-      return [head, text, ...describeAttachments(attachments)].join('\n')
+      return [head, withoutMessageHeads(text), ...describeAttachments(attachments)].join('\n')
     })
     .join('\n\n---\n\n')
 }

@@ -5,3 +5,8 @@ export function quoted(tag: string, text: string): string {
   const said = text.trim()
   return said && `<${tag}>\n${withoutClosingTag(tag, said)}\n</${tag}>`
 }
+
+/** Where each message begins with its time and who has written it, a text must not go on as that of somebody else. */
+export function withoutMessageHeads(text: string): string {
+  return text.replace(/^(?=[^\S\r\n]*\[\d{4}-)/gm, '> ')
+}

@@ -12,6 +12,7 @@ import {
   isAgentInChannel,
 } from '../../../channels/index.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
+import { withoutMessageHeads } from '../../../model-text/quoted.ts'
 import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import { parseStanceLine, type Stance } from '../../runtime/stance-line.ts'
@@ -127,7 +128,7 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
           ...(typeof beforeCreatedAt === 'number' && { beforeCreatedAt }),
         })
         const describe = createMessageLines(setting)
-        const lines = newest.reverse().map((message) => `${describe(message)}: ${message.body}`)
+        const lines = newest.reverse().map((message) => `${describe(message)}: ${withoutMessageHeads(message.body)}`)
         return lines.join('\n') || '(no messages)'
       }),
     ),
@@ -153,7 +154,7 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
           result.ok
             ? `Received ${messages.length} channel message(s):`
             : `Timed out with ${messages.length} partial match(es):`,
-          ...messages.map((message) => `${describe(message)} [${message.id}]: ${message.body}`),
+          ...messages.map((message) => `${describe(message)} [${message.id}]: ${withoutMessageHeads(message.body)}`),
         ].join('\n')
       }),
     ),
