@@ -4,6 +4,7 @@ import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import { siteIconAddress } from '../app/site-icons.ts'
+import { withoutQuery } from '../app/web-addresses.ts'
 import type { CloudWorker } from '../connectors/index.ts'
 import type { CustomMcpServers } from '../mcp/custom-servers/custom-mcp-servers.ts'
 import { parseJson } from '../parse-json.ts'
@@ -31,7 +32,8 @@ export function answerWorkerRequests(answer: AnswerRequest, dependencies: Depend
   answer('worker:slack-oauth-start', async () => {
     const session = cloudWorker.generateSessionId()
     const address = `${workerBaseUrl}/oauth/slack/start?session=${encodeURIComponent(session)}`
-    log(`[worker:slack-oauth-start] session=${session} opening ${address}`)
+    // Whoever knows the session can collect the tokens in the app's place.
+    log(`[worker:slack-oauth-start] opening ${withoutQuery(address)}`)
     // Or the user would wait for minutes for a page that nobody sees.
     if (!(await openInBrowser(address))) throw new Error('Failed to open browser for OAuth')
     return { session }
@@ -55,12 +57,12 @@ async function waitForBrowser(session: string, { cloudWorker, getUserDataRoot }:
 
 async function collectSignIn(session: string, dependencies: Dependencies) {
   const { log } = dependencies
-  log(`[worker:poll-oauth-result] session=${session} starting poll`)
+  log('[worker:poll-oauth-result] starting poll')
   const result = await waitForBrowser(session, dependencies)
   const outcome = result.ok
     ? `got ok=true; data keys=${Object.keys(result.data).join(',')}`
     : `failed: ${result.reason}`
-  log(`[worker:poll-oauth-result] session=${session} ${outcome}`)
+  log(`[worker:poll-oauth-result] ${outcome}`)
   if (!result.ok || result.data['kind'] !== 'slack') return result
 
   const read = (field: string) => {
