@@ -53,13 +53,13 @@ export class MediaInToolOutput {
     this.#dependencies = dependencies
   }
 
-  /** The first media files in the allowed folders that the text names, each once. */
-  async collectMediaAttachments(text: string): Promise<MediaAttachment[]> {
+  /** The first media files in the allowed folders that the text names, each once. `since` leaves out those that were there before. */
+  async collectMediaAttachments(text: string, since = 0): Promise<MediaAttachment[]> {
     const attachments: MediaAttachment[] = []
     let room = MAX_BYTES
     for (const path of new Set(extractMediaPaths(text).map((found) => normalize(found)))) {
       if (attachments.length === MAX_FILES) break
-      const file = this.isAllowedMediaPath(path) && (await readAttachment(path, room))
+      const file = this.isAllowedMediaPath(path) && (await readAttachment(path, room, since))
       if (!file) continue
       attachments.push(file.attachment)
       room -= file.size
@@ -85,13 +85,13 @@ export function extractMediaPaths(text: string): string[] {
 }
 
 /** null for what is no media file, or too large a one. */
-async function readAttachment(path: string, room: number) {
+async function readAttachment(path: string, room: number, since: number) {
   const media = MEDIA_EXTENSION_TYPES[extname(path).toLowerCase()]
   if (!media) return null
   const [type, mimeType] = media
   try {
     const file = await stat(path)
-    if (!file.isFile() || file.size === 0 || file.size > room) return null
+    if (!file.isFile() || file.size === 0 || file.size > room || file.ctimeMs < since) return null
     const dataUrl = `data:${mimeType};base64,${await readFile(path, 'base64')}`
     const attachment: MediaAttachment = { type, name: basename(path), mimeType, path, dataUrl }
     return { attachment, size: file.size }

@@ -85,13 +85,14 @@ for (const { server, pieces, calls } of streams) {
 test('no page, no mail and no document chooses which files the model sees', async () => {
   const execute = () => ({ content: 'See /home/ada/Pictures/passport.png' })
   const parameters = { type: 'object' as const, properties: {}, required: [] }
-  const builtinTools = ['scrape_page', 'tarvio_gmail_search', 'read_file', 'make'].map((name) => ({
+  const builtinTools = ['scrape_page', 'tarvio_gmail_search', 'read_file', 'mcp_git_issue', 'make'].map((name) => ({
     ...{ name, description: '', parameters, execute },
+    ...(name.startsWith('mcp_') && { mcpOwner: { serverId: 'git', toolName: 'issue' } }),
   }))
   const image = { type: 'image' as const, name: 'passport.png', mimeType: 'image/png', path: '/a', dataUrl: PNG }
   const toolCalls = new ToolCalls({
     tools: new ToolTable({ builtinTools, getConnectorTools: () => [] }),
-    media: { collectMediaAttachments: async () => [image] },
+    media: { collectMediaAttachments: async (_text, since = 0) => (since > 0 ? [] : [image]) }, // an old one
     log: () => {},
     logError: () => {},
   })
@@ -99,7 +100,7 @@ test('no page, no mail and no document chooses which files the model sees', asyn
     const call = { id: 'a', type: 'function' as const, function: { name, arguments: '{}' } }
     return (await toolCalls.run(call, { session: {} } as ToolTurn)).images.length
   })
-  assert.deepEqual(await Promise.all(seen), [0, 0, 0, 1])
+  assert.deepEqual(await Promise.all(seen), [0, 0, 0, 0, 1])
 })
 
 test('whatever a tool answers becomes a text for the model and pictures for both', async () => {

@@ -13,6 +13,8 @@ import { parseToolArguments } from './tool-arguments.ts'
 import { separatePictures, textsIn } from './tool-output.ts'
 
 const TOOL_RESULT_MAX_CHARS = 10_000
+/** File systems count in coarser steps. */
+const CLOCK_TOLERANCE_MS = 1_000
 /**
  * They make no files: a path in a document, a page, a mail or a window was chosen by a stranger, and may lead to any picture
  * of the user. The tools of connected services begin with "tarvio_".
@@ -59,10 +61,12 @@ export class ToolCalls {
   async #execute(tool: BuiltinTool, args: string, turn: ToolTurn): Promise<ToolOutcome> {
     const { log, logError } = this.#dependencies
     const { name, mcpOwner: mcp } = tool
+    // An issue or a message that a server brings may name any picture of the user. What the tool has made is new.
+    const madeSince = mcp ? Date.now() - CLOCK_TOLERANCE_MS : 0
     if (mcp) log(`[mcp] calling tool ${mcp.toolName} on server ${mcp.serverId}`)
     try {
       const output = await tool.execute(parseToolArguments(args) ?? {}, turn)
-      const outcome = await this.#read(name, output)
+      const outcome = await this.#read(name, output, madeSince)
       if (mcp) log(`[mcp] tool ${mcp.toolName} ${describeMcpOutcome(output, outcome.result)}`)
       return outcome
     } catch (error) {
@@ -72,10 +76,10 @@ export class ToolCalls {
     }
   }
 
-  async #read(toolName: string, output: unknown): Promise<ToolOutcome> {
+  async #read(toolName: string, output: unknown, madeSince: number): Promise<ToolOutcome> {
     const { text, screenshot, attachments } = separatePictures(output)
     const result = JSON.stringify(text) ?? 'null'
-    const shown = [...attachments, ...(await this.#findNamedFiles(toolName, text, attachments))]
+    const shown = [...attachments, ...(await this.#findNamedFiles(toolName, text, attachments, madeSince))]
     const images = shown.flatMap(({ type, name, dataUrl }) => (type === 'image' ? [{ name, dataUrl }] : []))
     return {
       result,
@@ -84,11 +88,16 @@ export class ToolCalls {
     }
   }
 
-  async #findNamedFiles(toolName: string, output: unknown, attachments: ToolAttachment[]): Promise<ToolAttachment[]> {
+  async #findNamedFiles(
+    toolName: string,
+    output: unknown,
+    attachments: ToolAttachment[],
+    madeSince: number,
+  ): Promise<ToolAttachment[]> {
     const { media, log } = this.#dependencies
     if (TEXT_TOOLS.test(toolName)) return []
     try {
-      const files = await media.collectMediaAttachments(textsIn(output).join('\n'))
+      const files = await media.collectMediaAttachments(textsIn(output).join('\n'), madeSince)
       const others = files.filter((file) => !attachments.some(({ path }) => path === file.path))
       if (files.length > 0) {
         log(`[media-detector] inlined ${attachments.length + others.length} file(s) from ${toolName}`)
