@@ -16,7 +16,7 @@ import { quoted } from '../../../model-text/quoted.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { buildInboxSection } from '../../runtime/run/prompt/inbox-section.ts'
 import type { DeliveryTexts } from '../../runtime/run/reviews.ts'
-import { BEGUN_BEFORE } from '../../runtime/run/run-texts.ts'
+import { buildRepetitionNote } from '../../runtime/run/run-texts.ts'
 import type { TeamMember } from '../../runtime/run/runtime-hooks.ts'
 import type { AgentSkillStore } from '../../runtime/skills/agent-skill-store.ts'
 import { buildAgentSkillsManifest } from '../../runtime/skills/skill-prompts.ts'
@@ -75,7 +75,7 @@ export function buildCliPrompt(
     inbox.text.trim(),
     build(() => buildCliTeamPreamble(config, services)),
     build(() => buildAgentSkillsManifest(agentSkillStore.listAgentSkills(config.id), { includePaths: true })),
-    options.firstAskedAt === undefined ? '' : BEGUN_BEFORE,
+    buildRepetitionNote(options),
     task,
   ]
   return { text: blocks.filter(Boolean).join(SEPARATOR), shownInboxIds: inbox.shownIds }

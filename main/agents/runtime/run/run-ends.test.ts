@@ -113,16 +113,16 @@ test('an answer counts that was complete when the time was up', async (t) => {
   assert.deepEqual([requestsBefore, requests().length], [[1], 2])
 })
 
-test('a run that begins anew is told so, or it would send its mails twice', async (t) => {
+test('a run that begins anew, or that its agent may have started itself, is told so', async (t) => {
   const { runtime, modelAnswers, requests } = await createTestRuntime(t)
   modelAnswers(chat(['Sent.']))
   await runtime.run('Mail the list', { source: 'cron' })
   await runtime.run('Mail the list', { source: 'cron', firstAskedAt: 1 })
+  await runtime.run('New file detected: a.txt', { source: 'file_watch' })
   const prompts = requests().map(({ messages }) => messages.at(-1)!.content)
-  assert.deepEqual(
-    prompts.map((prompt) => /a second time\.\]\n\nMail the list$/.test(prompt)),
-    [false, true],
-  )
+  assert.doesNotMatch(prompts[0]!, /second time/)
+  assert.match(prompts[1]!, /a second time\.\]\n\nMail the list$/)
+  assert.match(prompts[2]!, /If this file or change is your own work.*\n\nNew file detected: a\.txt$/)
 })
 
 test('a run that cannot begin has failed, and was not stopped', async (t) => {

@@ -6,9 +6,12 @@ import type { UpstreamRun } from './run-options.ts'
 
 const CHAT_MARK =
   '[Chat message from the user — respond conversationally in plain text. Do not just run tools silently. Always include a text reply.]'
-/** For a run that a failure or the end of the app has cut off. What it had sent by then would go out twice. */
-export const BEGUN_BEFORE =
+/** What it had sent by then would go out twice. */
+const BEGUN_BEFORE =
   '[You may have begun with this task before, and were cut off. Check what is done already and do only the rest. Send, post, order and pay nothing a second time.]'
+/** Its own summary of a new file is a new file, too. */
+const OWN_FILE =
+  '[What you write yourself in a watched place also starts a run. If this file or change is your own work, there is nothing to do: end at once and write nothing, or you would start yourself again without end.]'
 export const REPLY_REQUEST =
   'You must reply to the user with a text message. Do not call any tools. Just respond to what they said.'
 export const REFLECTION_REQUEST =
@@ -30,11 +33,19 @@ export function buildTaskText({
   return `Hey — you're being cued in. **${upstreamAgentName || 'an upstream agent'}** just finished a run (status: ${upstreamStatus || 'completed'}). ${reply}Now do what you're supposed to do — review it, add to it, take the next step, whatever your job is. You can call \`view_upstream_run\` if you need their full transcript or tool calls.`
 }
 
+type Origin = { source?: RunSource; firstAskedAt?: number | undefined }
+
+/** Against work that is done twice. It stands before the task, also for a coding CLI. */
+export function buildRepetitionNote({ source, firstAskedAt }: Origin): string {
+  const notes = [firstAskedAt !== undefined && BEGUN_BEFORE, source === 'file_watch' && OWN_FILE]
+  return notes.filter(Boolean).join('\n\n')
+}
+
 /** `notes` are what the agent knows that may help. */
 export function buildPromptText(run: AgentRun, notes: string[]): string {
   const text = buildTaskText(run).trim() || '(No task was given.)'
-  const isRepeated = run.firstAskedAt !== undefined
-  return [...notes, isRepeated && BEGUN_BEFORE, run.isUserChatReply && CHAT_MARK, text].filter(Boolean).join('\n\n')
+  const warning = buildRepetitionNote({ source: run.context.source, firstAskedAt: run.firstAskedAt })
+  return [...notes, warning, run.isUserChatReply && CHAT_MARK, text].filter(Boolean).join('\n\n')
 }
 
 export function describeMissingAnswer(modelLabel: string): string {
