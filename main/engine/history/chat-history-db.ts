@@ -3,7 +3,7 @@
  * conversation has the id of its tab. All calls throw what the database throws.
  */
 
-import type { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
 import { commonId, furtherId } from '../../../window-bridge/stored-message-ids.ts'
 import { DatabaseFile } from '../../database-file.ts'
@@ -58,12 +58,11 @@ export class ChatHistoryDb {
   /** One that is stored already keeps the time of its creation. */
   saveConversation({ id, title, model, createdAt, updatedAt }: ChatConversation): void {
     this.#file.use((db) =>
-      db
-        .prepare(
-          `INSERT INTO conversations (id, title, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
-           ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at`,
-        )
-        .run(id, title ?? null, model ?? null, createdAt, updatedAt),
+      prepareOnce(
+        db,
+        `INSERT INTO conversations (id, title, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at`,
+      ).run(id, title ?? null, model ?? null, createdAt, updatedAt),
     )
   }
 
@@ -136,22 +135,22 @@ export class ChatHistoryDb {
   saveMessage(conversationId: string, message: ChatMessageRecord): void {
     const { role, content, timestamp } = message
     this.#file.change((db) => {
-      db.prepare(
+      prepareOnce(
+        db,
         'INSERT INTO conversations (id, created_at, updated_at) VALUES (?, ?, ?) ON CONFLICT (id) DO NOTHING',
       ).run(conversationId, timestamp, timestamp)
       const id = chooseMessageId(db, conversationId, message)
-      const { changes } = db
-        .prepare(
-          `INSERT INTO messages (id, conversation_id, role, content, tool_calls, tool_call_id, metadata, created_at)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?)
-           ON CONFLICT (id) DO UPDATE SET content = excluded.content, tool_calls = excluded.tool_calls,
-             tool_call_id = excluded.tool_call_id, metadata = excluded.metadata
-           WHERE (content, tool_calls, tool_call_id, metadata)
-             IS NOT (excluded.content, excluded.tool_calls, excluded.tool_call_id, excluded.metadata)`,
-        )
-        .run(id, conversationId, role, content ?? '', ...messageColumns(message), timestamp)
+      const { changes } = prepareOnce(
+        db,
+        `INSERT INTO messages (id, conversation_id, role, content, tool_calls, tool_call_id, metadata, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET content = excluded.content, tool_calls = excluded.tool_calls,
+           tool_call_id = excluded.tool_call_id, metadata = excluded.metadata
+         WHERE (content, tool_calls, tool_call_id, metadata)
+           IS NOT (excluded.content, excluded.tool_calls, excluded.tool_call_id, excluded.metadata)`,
+      ).run(id, conversationId, role, content ?? '', ...messageColumns(message), timestamp)
       if (changes === 0) return
-      db.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(this.#now(), conversationId)
+      prepareOnce(db, 'UPDATE conversations SET updated_at = ? WHERE id = ?').run(this.#now(), conversationId)
     })
   }
 
@@ -209,8 +208,19 @@ function* newestWordings(conversationId: string, rows: Iterable<MessageRow>): Ge
 
 /** Pages may give two messages the same id. The one that comes later is stored under a longer id, beside the other. */
 function chooseMessageId(db: DatabaseSync, conversationId: string, { id, role, timestamp }: ChatMessageRecord): string {
-  const stored = db.prepare('SELECT conversation_id, role, created_at FROM messages WHERE id = ?').get(id)
+  const stored = prepareOnce(db, 'SELECT conversation_id, role, created_at FROM messages WHERE id = ?').get(id)
   const isSame =
     stored?.['conversation_id'] === conversationId && stored['role'] === role && stored['created_at'] === timestamp
   return !stored || isSame ? id : furtherId(conversationId, { id, role, timestamp })
+}
+
+const prepared = new WeakMap<DatabaseSync, Map<string, StatementSync>>()
+
+/** For what is done with thousands of messages in a row: to prepare it takes longer than to do it. */
+function prepareOnce(db: DatabaseSync, sql: string): StatementSync {
+  const statements = prepared.get(db) ?? new Map<string, StatementSync>()
+  prepared.set(db, statements)
+  const statement = statements.get(sql) ?? db.prepare(sql)
+  statements.set(sql, statement)
+  return statement
 }
