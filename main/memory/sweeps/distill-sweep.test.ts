@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createTestMemories } from '../memory-fixture.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { DistillSweep } from './distill-sweep.ts'
@@ -109,6 +110,25 @@ for (const { rule, lines = talk, after } of waiting) {
     assert.deepEqual([asked, existsSync(join(agent, '.distill-lock'))], [[], false])
   })
 }
+
+test('of many agents that were quiet together, a few are asked about at a time, and all in the end', async (t) => {
+  let open = 0
+  let most = 0
+  const { agent, lookLater, asked } = createAgent(t, {
+    async answer() {
+      most = Math.max(most, ++open)
+      await nextTurn()
+      open--
+      return NOTHING
+    },
+  })
+  for (let number = 0; number < 30; number++) {
+    mkdirSync(`${agent}-${number}`)
+    writeFileSync(join(`${agent}-${number}`, 'transcript.jsonl'), talk.map((text) => `${text}\n`).join(''))
+  }
+  await lookLater()
+  assert.deepEqual([asked.length, most <= 8], [30, true])
+})
 
 test('ten minutes pass between two notes, unless the app ends', async (t) => {
   const { say, clock, sweep, asked, lookLater } = createAgent(t)

@@ -20,6 +20,8 @@ const IDLE_MS = 300_000
 /** Whoever has no model, or one that is too small, would otherwise be told so every minute for each agent. */
 const PAUSE_AFTER_FAILURE_MS = 600_000
 const AGENTS_AT_ONCE = 20
+/** Of a thousand agents that were quiet together. More calls at once, and the provider refuses those of the user, too. */
+const MAX_CALLS = 8
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
@@ -43,6 +45,7 @@ type Round = {
   listing: string
   isDue: (agentId: string, changedAt: number) => boolean
   bypassCooldown: boolean
+  maxCalls: number
   failure: string
   report: (agentId: string, result: DistillResult) => void
 }
@@ -55,6 +58,8 @@ export class DistillSweep {
   readonly #failedAt = new Map<string, number>()
   /** The flush waits for what a tick has begun. */
   readonly #atWork = new Set<Promise<void>>()
+  /** A tick may begin beside an earlier one. */
+  readonly #conversations = new Set<Promise<void>>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -95,6 +100,7 @@ export class DistillSweep {
       listing: 'readdir',
       isDue: (agentId, changedAt) => changedAt <= now - IDLE_MS && !isPausing(this.#failedAt.get(agentId)),
       bypassCooldown: false,
+      maxCalls: MAX_CALLS,
       failure: 'unhandled error',
       report: (agentId, result) => {
         if (result.status === 'distilled') this.#log(`distilled ${agentId} (key=${result.key})`)
@@ -112,6 +118,7 @@ export class DistillSweep {
       listing: 'flush readdir',
       isDue: () => true,
       bypassCooldown: true,
+      maxCalls: Infinity,
       failure: 'flush error',
       report: (agentId, result) => {
         if (result.status === 'distilled') this.#log(`flush distilled ${agentId} (key=${result.key})`)
@@ -134,10 +141,13 @@ export class DistillSweep {
     const conversations: Promise<void>[] = []
     for (const [index, agentId] of this.#listAgents(agents, round).entries()) {
       if (index % AGENTS_AT_ONCE === 0) await nextTurn()
+      while (this.#conversations.size >= round.maxCalls) await Promise.race(this.#conversations)
       if (agents.memories.closed) break
       const changedAt = readFileTime(join(agents.folder, agentId, 'transcript.jsonl'))
-      if (changedAt !== null && round.isDue(agentId, changedAt))
-        conversations.push(this.#distillAgent(agents, agentId, round))
+      if (changedAt === null || !round.isDue(agentId, changedAt)) continue
+      const conversation = this.#distillAgent(agents, agentId, round)
+      this.#conversations.add(conversation)
+      conversations.push(conversation.finally(() => this.#conversations.delete(conversation)))
     }
     await Promise.all(conversations)
   }
