@@ -2,10 +2,19 @@
 import type { MediaAttachment } from '../../window-bridge/media.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { outsideAddress } from '../outside-address.ts'
+import { FilmOrders } from './film-orders.ts'
 import { googlePolicy } from './image-texts.ts'
 import { DEFAULT_VIDEO_COST, priceOf, VIDEO_COSTS } from './media-models.ts'
 import type { MediaOrder } from './media-providers.ts'
-import { type CallFailure, messageIn, modelPath, recordsIn, SHORT_TIMEOUT_MS, type Wording } from './media-request.ts'
+import {
+  type CallFailure,
+  type MediaRequest,
+  messageIn,
+  modelPath,
+  recordsIn,
+  SHORT_TIMEOUT_MS,
+  type Wording,
+} from './media-request.ts'
 import type { Film, MediaResult } from './media-result.ts'
 import type { MediaWork } from './media-work.ts'
 import { polls } from './polls.ts'
@@ -13,6 +22,9 @@ import { polls } from './polls.ts'
 const DEFAULT_TIMEOUT_MS = 240_000
 const PACE = { firstDelayMs: 5_000, maxDelayMs: 15_000, growth: 1.3 }
 const DEFAULT_DURATION_SEC = 8
+
+const STILL_MADE =
+  'It is still being made and will be paid for. Order it again with exactly the same prompt and settings to get it.'
 
 const WORDING: Wording = {
   unreachable: 'Could not reach Veo',
@@ -38,9 +50,11 @@ export type FilmRequest = {
 
 export class Films {
   readonly #work: MediaWork
+  readonly #orders: FilmOrders
 
   constructor(work: MediaWork) {
     this.#work = work
+    this.#orders = new FilmOrders(() => work.clock.now())
   }
 
   async generateVideo(request: FilmRequest): Promise<MediaResult<Film>> {
@@ -55,18 +69,32 @@ export class Films {
       run: async (selection) => {
         const parameters = { aspectRatio, durationSeconds, sampleCount: 1, personGeneration: 'allow_adult' }
         const path = `/models/${modelPath(selection.model)}:predictLongRunning`
-        const started = await this.#work.calls.ask(
-          selection,
-          { path, body: { instances: [{ prompt }], parameters } },
-          WORDING,
-        )
-        if ('error' in started) return started
-        const { name } = started.body
-        if (!isText(name) || !name) return { error: 'Veo returned no operation name.', code: 'other' }
-        const ended = await this.#waitForEnd(name, selection, pollTimeoutMs)
-        return 'error' in ended ? ended : this.#save(ended.response, prompt, durationSeconds, selection)
+        const request = { path, body: { instances: [{ prompt }], parameters } }
+        const order = await this.#orders.place(selection, request, () => this.#start(selection, request))
+        if ('error' in order) return order
+        let isOver = false
+        try {
+          const ended = await this.#waitForEnd(order.operation, selection, pollTimeoutMs)
+          if (!('error' in ended)) {
+            const film = await this.#save(ended.response, prompt, durationSeconds, selection)
+            isOver = !('error' in film)
+            return film
+          }
+          isOver = ended.code === 'other'
+          const isUnderWay = ended.code === 'timeout' || ended.code === 'network'
+          return isUnderWay ? { ...ended, error: `${ended.error} ${STILL_MADE}` } : ended
+        } finally {
+          order.leave(isOver)
+        }
       },
     })
+  }
+
+  async #start(selection: MediaOrder, request: MediaRequest): Promise<{ operation: string } | CallFailure> {
+    const started = await this.#work.calls.ask(selection, request, WORDING)
+    if ('error' in started) return started
+    const { name } = started.body
+    return isText(name) && name ? { operation: name } : { error: 'Veo returned no operation name.', code: 'other' }
   }
 
   async #waitForEnd(

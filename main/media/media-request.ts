@@ -29,7 +29,12 @@ export type Wording = {
   isPolicy?: (body: Record<string, unknown>, reason: string) => boolean
 }
 
-type Request = { path: string; body?: object | FormData; headers?: Record<string, string>; timeoutMs?: number }
+export type MediaRequest = {
+  path: string
+  body?: object | FormData
+  headers?: Record<string, string>
+  timeoutMs?: number
+}
 type Provider = Pick<MediaProviderSelection, 'strategy' | 'baseUrl' | 'apiKey'>
 
 export type MediaFetch = typeof fetch
@@ -44,7 +49,11 @@ export class MediaCalls {
   }
 
   /** The answer as it came, when its status is a good one. */
-  async send(provider: Provider, request: Request, wording: Wording): Promise<{ response: Response } | CallFailure> {
+  async send(
+    provider: Provider,
+    request: MediaRequest,
+    wording: Wording,
+  ): Promise<{ response: Response } | CallFailure> {
     // Of a key with a line break, the error text would quote all.
     if (!isSendableKey(provider.apiKey)) return { error: wording.rejected, code: 'auth' }
     let response: Response
@@ -68,7 +77,7 @@ export class MediaCalls {
   /** The answer as a record; `{}` for JSON of another shape. */
   async ask(
     provider: Provider,
-    request: Request,
+    request: MediaRequest,
     wording: Wording,
   ): Promise<{ body: Record<string, unknown> } | CallFailure> {
     const answer = await this.send(provider, request, wording)
@@ -113,7 +122,10 @@ export function recordsIn(list: unknown): Record<string, unknown>[] {
   return Array.isArray(list) ? list.filter(isRecord) : []
 }
 
-function initOf({ strategy, apiKey }: Provider, { body, headers, timeoutMs = LONG_TIMEOUT_MS }: Request): RequestInit {
+function initOf(
+  { strategy, apiKey }: Provider,
+  { body, headers, timeoutMs = LONG_TIMEOUT_MS }: MediaRequest,
+): RequestInit {
   const signal = AbortSignal.timeout(timeoutMs)
   const all = { ...keyHeaders(strategy, apiKey), ...headers }
   if (!body) return { headers: all, signal }

@@ -38,16 +38,21 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
   }
   let account = 'data'
   const own = providers.map((entry) => ({ ...entry, baseURL: entry.baseURL.replace('https://', `${outside.base}/`) }))
-  const media = createMediaServices({
-    providerManager: { listProviders: () => own },
-    homeFolder,
-    userDataRoot: () => join(homeFolder, account),
-    fetch,
-    clock,
-  })
+  const start = () =>
+    createMediaServices({
+      providerManager: { listProviders: () => own },
+      homeFolder,
+      userDataRoot: () => join(homeFolder, account),
+      fetch,
+      clock,
+    })
+  const media = start()
   const recorded: object[] = []
   const record = (entry: object) => recorded.push(entry)
-  const tools = createMediaTools({ media, creditTracker: { beginCall: () => record }, log: () => {} })
+  const createTools = (services = media) =>
+    createMediaTools({ media: services, creditTracker: { beginCall: () => record }, log: () => {} })
+  const tools = createTools()
+  const restart = () => createTools(start())
   const write = (path: string, text = 'file') => {
     mkdirSync(dirname(join(homeFolder, path)), { recursive: true })
     writeFileSync(join(homeFolder, path), text)
@@ -59,7 +64,7 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
   const sleep = () => {
     time += 8 * 3_600_000
   }
-  return { outside, media, tools, recorded, homeFolder, write, signInAs, sleep }
+  return { outside, media, tools, restart, recorded, homeFolder, write, signInAs, sleep }
 }
 
 const own = (address: string, models: string[] = [], apiKey = 'key') =>
@@ -131,7 +136,7 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
 })
 
 test('a film that is paid for arrives with its user, though the computer sleeps and has no network for a while', async (t) => {
-  const { outside, tools, signInAs, sleep } = await openStudio(t, [google])
+  const { outside, tools, signInAs, sleep, restart } = await openStudio(t, [google])
   const breakOff: Answer = (_call, response) => void response.destroy()
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { uri: 'https://files.example/film?alt=media' }
@@ -155,6 +160,18 @@ test('a film that is paid for arrives with its user, though the computer sleeps 
   assert.equal(outside.calls.at(-1)!.url.endsWith('&key=key'), true)
   outside.on(`GET ${GOOGLE}/operations/1`, breakOff)
   assert.match(`${(await tools.video_generate({ prompt: 'x' }))['error']}`, /^Could not poll Veo operation: /)
+
+  // It was paid for with the order, and comes with the next one, also after a restart.
+  const done = json({ done: true, response: { generateVideoResponse: { generatedSamples: [{ video }] } } })
+  outside.on(`GET ${GOOGLE}/operations/1`, done)
+  outside.on('GET files.example/film', (_call, response) => void response.end('film'))
+  const countOrders = () => outside.calls.filter(({ route }) => route.endsWith(':predictLongRunning')).length
+  const orders: number[] = []
+  for (const prompt of ['x', 'x', 'y']) {
+    assert.partialDeepStrictEqual(await restart().video_generate({ prompt }), { generated: 1 })
+    orders.push(countOrders())
+  }
+  assert.deepEqual(orders, [2, 3, 4])
 })
 
 test('only recordings and pictures from the user’s own folders are sent', async (t) => {

@@ -1,0 +1,57 @@
+/**
+ * The films that are being made. One for which nobody waits any more, after a quit, a Stop or the end of the patience, is paid
+ * for all the same: who orders the same again gets it.
+ */
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { isNumber, isText, recordOf } from '../../window-bridge/shapes.ts'
+import { JsonRecordFile } from '../files/json-record-file.ts'
+import type { MediaOrder } from './media-providers.ts'
+
+/** The service keeps a film for two days. */
+const MAX_AGE_MS = 24 * 3_600_000
+
+const isOrder = recordOf<{ operation: string; orderedAt: number }>({ operation: isText, orderedAt: isNumber })
+
+export class FilmOrders {
+  readonly #now: () => number
+  /** Of this process. Two who order the same at once want two films. */
+  readonly #awaited = new Set<string>()
+
+  constructor(now: () => number) {
+    this.#now = now
+  }
+
+  /** `request` is all that the service is told. The operation's name comes from an earlier order, or from `start`. */
+  async place<Failure extends object>(
+    selection: MediaOrder,
+    request: object,
+    start: () => Promise<{ operation: string } | Failure>,
+  ): Promise<FilmOrder | Failure> {
+    const { userDataRoot, baseUrl, apiKey } = selection
+    const key = createHash('sha256')
+      .update(JSON.stringify([baseUrl, apiKey, request]))
+      .digest('hex')
+    // On a full disk, or where the file can't be read, each order is a new one.
+    const file = new JsonRecordFile({ locate: () => join(userDataRoot, 'tarvio', 'film-orders.json'), log() {} })
+    const known = file.read()[key]
+    const isWaiting =
+      isOrder(known) && Math.abs(this.#now() - known.orderedAt) < MAX_AGE_MS && !this.#awaited.has(known.operation)
+    const started = isWaiting ? known : await start()
+    if (!('operation' in started)) return started
+    const { operation } = started
+    if (!isWaiting) file.updateIfPossible({ [key]: { operation, orderedAt: this.#now() } })
+    this.#awaited.add(operation)
+    return {
+      operation,
+      /** `isOver`: there is nothing left to wait for. */
+      leave: (isOver) => {
+        this.#awaited.delete(operation)
+        // One that is not done the second time either may never be.
+        if (isOver || isWaiting) file.updateIfPossible({ [key]: undefined })
+      },
+    }
+  }
+}
+
+type FilmOrder = { operation: string; leave: (isOver: boolean) => void }
