@@ -56,7 +56,7 @@ export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () =
       if (!focused?.isConnected || document.activeElement !== document.body) return
       if (focused.closest('[inert]'))
         refocus() // it is fading away
-      else focused = null
+      else if (focused.checkVisibility()) focused = null // or it is hidden until the page that follows it has loaded
     })
   const observer = new MutationObserver(() => {
     if (!focused || focused.isConnected || document.activeElement !== document.body) return

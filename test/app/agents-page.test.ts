@@ -118,6 +118,10 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   await press('Research')
   await see('Moved Ada to Research')
   await row('Ada').waitFor({ state: 'detached' })
+
+  await row('Bob').getByRole('button', { name: 'Chat', exact: true }).press('Enter')
+  await page.getByRole('navigation', { name: 'Conversations' }).waitFor() // whose code had to be loaded first
+  await page.waitForFunction(`document.activeElement.closest('.dashboard-page')`)
 })
 
 /** Without one, the page would draw two frames a second while the drawer is open. */
