@@ -1,3 +1,4 @@
+import { IconContext } from '@phosphor-icons/react/dist/lib/context'
 import { MotionConfig } from 'motion/react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { focusHomeOfPage, holdFocus } from './focus.ts'
@@ -8,6 +9,9 @@ import { PageFrameContext } from './page-frame.ts'
 import { PopoverLayerProvider } from './popover-layer.tsx'
 import './theme.css'
 import './page-root.css'
+
+/** Words beside an icon, or the label of its button, tell what it means; by itself it would be read as a nameless image. */
+const silentIcons = { 'aria-hidden': true }
 
 /** Goes around everything that a window shows. */
 export function PageRoot({ children }: { children: ReactNode }) {
@@ -22,14 +26,16 @@ export function PageRoot({ children }: { children: ReactNode }) {
 
   return (
     <MotionConfig reducedMotion="user">
-      <PageFrameContext value={frame}>
-        <PopoverLayerProvider>
-          <div ref={page} className="kit-page">
-            {children}
-          </div>
-        </PopoverLayerProvider>
-        <div ref={setDialogs} />
-      </PageFrameContext>
+      <IconContext value={silentIcons}>
+        <PageFrameContext value={frame}>
+          <PopoverLayerProvider>
+            <div ref={page} className="kit-page">
+              {children}
+            </div>
+          </PopoverLayerProvider>
+          <div ref={setDialogs} />
+        </PageFrameContext>
+      </IconContext>
     </MotionConfig>
   )
 }

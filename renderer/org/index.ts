@@ -8,5 +8,6 @@ export {
   isUnassignedDepartment,
   isValidDepartmentId,
 } from './chart-view.ts'
+export { ManagerMark } from './manager-mark.tsx'
 export { RoleBadge } from './role-badge.tsx'
 export { useTarvioAgents } from './use-tarvio-agents.ts'

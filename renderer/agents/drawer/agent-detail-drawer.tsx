@@ -1,6 +1,6 @@
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { Drawer, IconButton, icons, Note, OneLine, StatusDot } from '../../kit/index.ts'
-import { AgentAvatar } from '../../org/index.ts'
+import { AgentAvatar, ManagerMark } from '../../org/index.ts'
 import { ActionRow } from '../actions/action-row.tsx'
 import { agentHealth, healthColor, healthLabel, restReason } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
@@ -31,7 +31,7 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
       title={
         <span className="agent-drawer-name">
           <OneLine>{name}</OneLine>
-          {isManager && <icons.manager size={14} weight="fill" />}
+          {isManager && <ManagerMark size={14} />}
         </span>
       }
       subtitle={

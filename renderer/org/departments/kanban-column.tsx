@@ -3,7 +3,7 @@ import { type PointerEvent, useState } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { appearances, Button, icons, OneLine } from '../../kit/index.ts'
 import { type DepartmentView, getDepartmentDisplayName, isUnassignedDepartment } from '../chart-view.ts'
-import { AgentAvatar } from '../index.ts'
+import { AgentAvatar, ManagerMark } from '../index.ts'
 import type { Drag, StartDrag } from './use-kanban-drag.ts'
 
 type KanbanColumnProps = {
@@ -80,7 +80,7 @@ function KanbanCard({ agent, arrangement, isDragged, onDragStart }: KanbanCardPr
       <div>
         <div className="kanban-card-name">
           <OneLine>{name}</OneLine>
-          {isManager && <icons.manager size={12} weight="fill" />}
+          {isManager && <ManagerMark size={12} />}
         </div>
         <OneLine>{role || 'Agent'}</OneLine>
       </div>

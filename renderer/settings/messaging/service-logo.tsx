@@ -5,7 +5,7 @@ const LOGOS = { telegram: icons.telegram, whatsapp: icons.whatsApp, slack: icons
 
 export function ServiceLogo({ service }: { service: MessagingService }) {
   const Logo = LOGOS[service]
-  return <Logo size={22} weight="fill" role="img" aria-label={SERVICE_NAMES[service]} />
+  return <Logo size={22} weight="fill" role="img" aria-hidden={false} aria-label={SERVICE_NAMES[service]} />
 }
 
 /** The service that an account such as "telegram:default" belongs to. */
