@@ -20,7 +20,8 @@ type ConnectionCardProps = {
 /** An outside account, program or service, whether it is connected, and the one step that comes next. */
 export function ConnectionCard({ logo, title, sub, state, caption, action, children }: ConnectionCardProps) {
   return (
-    <div className="kit-connection">
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms.
+    <div className="kit-connection" role="group" aria-label={title}>
       <div className="kit-connection-head">
         <div className="kit-connection-logo">
           <span>{logo}</span>

@@ -56,7 +56,7 @@ test('on a new account the user staffs the organisation chart, and finds it agai
   await research.getByRole('button', { name: 'Add department' }).click()
   await page.keyboard.type('lab')
   await page.keyboard.press('Enter')
-  const lab = research.locator('.board-department').filter({ hasText: 'Lab' })
+  const lab = research.getByRole('group', { name: 'Lab' })
   for (const name of ['Bob', 'Cyd']) {
     await lab.getByRole('button', { name: 'Add worker' }).click()
     await choose(name)

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
-import { icons, OneLine } from '../../kit/index.ts'
-import { AgentAvatar } from '../../org/index.ts'
+import { OneLine } from '../../kit/index.ts'
+import { AgentAvatar, ManagerMark } from '../../org/index.ts'
 import { useSessionStore } from '../../stores.ts'
 import { isRunning } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
@@ -30,14 +30,14 @@ export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) 
       <td>
         <AgentAvatar agentId={id} agentName={name} size={28} />
       </td>
-      <td>
+      <th scope="row">
         <button type="button" className="agent-row-opener" aria-haspopup="dialog" onClick={() => toggleDrawer(id)}>
           <OneLine>{name}</OneLine>
-          {isManager && <icons.manager size={12} weight="fill" />}
+          {isManager && <ManagerMark size={12} />}
           <AgentProviderInline agent={agent} />
           <OneLine>{departmentName}</OneLine>
         </button>
-      </td>
+      </th>
       <td>
         <RunTimeline agent={agent} />
       </td>

@@ -13,7 +13,8 @@ export const DepartmentCell = memo(function DepartmentCell({ dept, divisionName,
   const { departmentId: deptId, displayName, node, workers } = dept
   const isOver = useBoardDrag((state) => state.overDeptId === deptId)
   return (
-    <div className="board-department" data-dept-id={deptId}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a layout of its own.
+    <div className="board-department" role="group" aria-label={displayName} data-dept-id={deptId}>
       <SeatCard
         node={node}
         onAssignManager={() =>

@@ -9,8 +9,11 @@ export const DivisionColumn = memo(function DivisionColumn(props: { division: Di
   const { division, actions } = props
   const { divisionId, displayName, node, depts } = division
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a layout of its own.
     <div
       className="board-division"
+      role="group"
+      aria-label={displayName}
       data-drop-target-kind="division"
       data-drop-target-payload={JSON.stringify({ divisionId })}
     >
