@@ -27,7 +27,7 @@ export function Toast({ ref, label, icon, title, outcome, children, actions, onC
       ref={ref}
       layout="position"
       className="kit-toast"
-      role={actions ? 'dialog' : 'status'}
+      role={actions ? 'alertdialog' : 'status'} // the first is read out although it does not take the focus
       aria-label={label ?? [title, outcome].filter(Boolean).join(' · ')}
       {...appearance}
       {...floatingMarks}
