@@ -1,5 +1,5 @@
 /** An agent in a whole app on a fake desktop, whose model is a scripted server that refuses what real services refuse. */
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -33,6 +33,7 @@ type Options = {
 
 export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: Options = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-runtime-'))
+  writeFileSync(join(folder, 'models'), '') // no search by meaning: its thread would go on until all tests have ended
   const outside = await startOutside()
   const earlierBase = process.env.TARVIO_OUTSIDE_BASE
   process.env.TARVIO_OUTSIDE_BASE = outside.base
