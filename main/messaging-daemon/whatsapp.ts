@@ -2,6 +2,7 @@
  * The user's own WhatsApp number, to which this computer is linked as a further device. Tarvio's chat there is "Message yourself";
  * of all other chats nothing is read, stored or answered.
  */
+import type { IncomingMessage } from 'node:http'
 import {
   type AnyMessageContent,
   type AuthenticationCreds,
@@ -91,6 +92,10 @@ export class WhatsAppConnector implements Connector {
       if (update.connection === 'open') host.connected(creds.me?.name ?? creds.me?.notify ?? null)
       if (update.connection === 'close') void this.#explainEnd(update, creds).then(ended.resolve, ended.reject)
     })
+    // The library would wait for ever.
+    socket.ws.on('unexpected-response', (_request, { statusCode }: IncomingMessage) =>
+      ended.reject(new Error(`WhatsApp has refused the connection: status ${statusCode}`)),
+    )
     try {
       await ended.promise
     } finally {

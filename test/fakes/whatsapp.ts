@@ -47,7 +47,15 @@ export async function startWhatsApp(outside: Outside) {
   let live: Send | null = null
   let bundle: BinaryNode | null = null
 
-  const server = new WebSocketServer({ server: outside.server, path: '/web.whatsapp.com/ws/chat' })
+  let isBusy = true // for the first connection
+  const server = new WebSocketServer({
+    server: outside.server,
+    path: '/web.whatsapp.com/ws/chat',
+    verifyClient(_, answer) {
+      answer(!isBusy, 503)
+      isBusy = false
+    },
+  })
   server.on('connection', (socket) =>
     serveConnection(socket, {
       onConnected(isPaired, send) {
