@@ -396,6 +396,10 @@ test('the later change wins between this device and the cloud, and the agent wor
     [office.exists('new'), office.pushed.some(({ channel }) => channel.startsWith('sync:'))],
     [false, false],
   )
+  records.renameAgent('ann', 'Adelaide')
+  assert.equal(records.applyAgentFromCloud({ ...row, name: 'Ann', updated_at: 8 }).applied, false)
+  const pushes = office.pushed.filter(({ channel }) => channel === 'sync:push-agent')
+  assert.partialDeepStrictEqual(pushes, [{ args: [{ op: 'update', agent: { name: 'Adelaide' } }] }])
 })
 
 test('what an agent tells the user in any run also stands in the chat with it', async (t) => {

@@ -187,9 +187,9 @@ export class AgentRecords {
     this.broadcastAgentSyncPush(agent.config, 'update')
   }
 
+  /** The user's other devices would bring the old name back with the next change there. */
   renameAgent(agentId: string, name: string): void {
-    this.#dependencies.agents.require(agentId)
-    this.updateAgentConfig(agentId, { name })
+    this.updateAgent(agentId, { name })
   }
 
   setAgentAsManager(agentId: string, isManager: boolean): boolean {
