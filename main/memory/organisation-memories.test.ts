@@ -73,6 +73,8 @@ test("agents' notes are taken over once, and one file that cannot be opened keep
   write('agents/a2/memory/plan.md', `---\n${header}\n---\nx`)
   mkdirSync(join(account, 'orgs/default-org/memory/agents/a2.db'), { recursive: true })
   write('agents/board.json', '{}')
+  write('agents/a3/memory/plan.md', `---\n${header}\n---\nx`)
+  write('agents/a3/config.json', '{"orgId":"acme"}')
 
   const migrated = memories.memoryService.list('agent', 'a1')
   assert.deepEqual(migrated.map(({ key, value }) => [key, value]).sort(), [
@@ -80,12 +82,22 @@ test("agents' notes are taken over once, and one file that cannot be opened keep
     ['memory:plan', 'See [[memory:other]]'],
   ])
   assert.deepEqual(migrated[0]?.tags, ['migrated', 'project'])
+  assert.deepEqual(memories.memoryService.list('agent', 'a3'), []) // of another organisation
   assert.match(
     logged.join('\n'),
     /a1\/memory\/half\.md — missing required frontmatter[\s\S]*Agent a2: failed, skipping/,
   )
   memories.memoryService.delete('agent', 'a1', 'memory:plan')
   memories.close()
+  assert.equal(memories.memoryService.list('agent', 'a1').length, 1)
+})
+
+test('the notes of agents that are newer than the account are not taken for old ones at its second start', () => {
+  memories.memoryService.set('agent', 'a1', 'remember:plan', 'x', by)
+  write('agents/a1/memory/plan.md', '---\nname: N\ndescription: D\ntype: project\n---\nx')
+  assert.deepEqual(memories.getMemoryServiceForOrg('acme').list('agent', 'a1'), [])
+  memories.close()
+  rmSync(marker('.migrated'))
   assert.equal(memories.memoryService.list('agent', 'a1').length, 1)
 })
 

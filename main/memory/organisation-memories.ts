@@ -4,6 +4,7 @@
  */
 import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isFileName } from '../files/is-file-name.ts'
 import type { EmbedText } from './embedding/embedding-function.ts'
@@ -13,8 +14,6 @@ import { backfillMemoryEdges } from './one-time-jobs/backfill-edges.ts'
 import { backfillMemoryEmbeddings } from './one-time-jobs/backfill-embeddings.ts'
 import { migrateAgentMemoryFiles } from './one-time-jobs/migrate-agent-notes.ts'
 import { StagedMemoryService } from './staged-memory-service.ts'
-
-const DEFAULT_ORG_ID = 'default-org'
 
 type OrganisationMemory = { memory: MemoryService; staged: StagedMemoryService; engagement: EngagementTracker }
 
@@ -102,7 +101,7 @@ export class OrganisationMemories {
   #startOneTimeJobs(memory: MemoryService, tarvioRoot: string, orgId: string) {
     const { log } = this.#dependencies
     try {
-      migrateAgentMemoryFiles(memory, tarvioRoot)
+      migrateAgentMemoryFiles(memory, tarvioRoot, orgId)
     } catch (error) {
       log(`[MIGRATION] failed for org=${orgId}: ${errorMessage(error)}`)
     }

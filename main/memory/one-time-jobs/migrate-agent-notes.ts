@@ -1,14 +1,20 @@
-/** Agents used to keep their memories as markdown notes only. This takes them into the store; the notes stay. */
+/**
+ * Agents used to keep their memories as markdown notes only. This takes them into the store; the notes stay. Who has memories
+ * there already mirrors the notes itself.
+ */
 
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import { readJsonFile } from '../../files/read-json-file.ts'
 import { inTransaction } from '../../in-transaction.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { splitFrontmatter } from '../notes/front-matter.ts'
 import { isDone, markDone } from './marker-file.ts'
 
-export function migrateAgentMemoryFiles(service: MemoryService, tarvioRoot: string): void {
+export function migrateAgentMemoryFiles(service: MemoryService, tarvioRoot: string, orgId: string): void {
   const marker = join(tarvioRoot, 'memory', '.migrated')
   if (isDone(marker)) return
   const { log } = service
@@ -23,7 +29,7 @@ export function migrateAgentMemoryFiles(service: MemoryService, tarvioRoot: stri
   let entries = 0
   for (const agent of readdirSync(agentsFolder, { withFileTypes: true })) {
     const notes = join(agentsFolder, agent.name, 'memory')
-    if (!agent.isDirectory() || !existsSync(notes)) continue
+    if (!agent.isDirectory() || !existsSync(notes) || readOrgId(join(agentsFolder, agent.name)) !== orgId) continue
     try {
       if (isMigrated(service, agent.name)) {
         log(`[MIGRATION] Agent ${agent.name}: already migrated, skipping`)
@@ -42,7 +48,12 @@ export function migrateAgentMemoryFiles(service: MemoryService, tarvioRoot: stri
 }
 
 function isMigrated(service: MemoryService, agentId: string): boolean {
-  return ['memory:', 'playbook:'].some((prefix) => service.list('agent', agentId, { prefix, limit: 1 }).length > 0)
+  return service.list('agent', agentId, { limit: 1 }).length > 0
+}
+
+function readOrgId(agentDir: string): unknown {
+  const file = readJsonFile(join(agentDir, 'config.json'))
+  return (file.ok && isRecord(file.value) && file.value.orgId) || DEFAULT_ORG_ID
 }
 
 /** All notes or none: an agent with some of them would count as migrated. */
