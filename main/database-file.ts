@@ -117,7 +117,7 @@ export class DatabaseFile {
     try {
       this.close()
       const rescued = this.#rescueRows(path)
-      moveDatabase(path, copy)
+      for (const ending of ENDINGS) if (existsSync(path + ending)) renameSync(path + ending, copy + ending)
       renameSync(rescued, path)
       this.#connect(path)
       refill?.()
@@ -153,13 +153,9 @@ export function switchToWriteAheadLog(db: DatabaseSync): void {
   }
 }
 
-/** Nobody here may have it open; the same holds for the next. */
+/** Nobody here may have it open. */
 export function removeDatabase(path: string): void {
   for (const ending of ENDINGS) rmSync(path + ending, { force: true })
-}
-
-export function moveDatabase(path: string, target: string): void {
-  for (const ending of ENDINGS) if (existsSync(path + ending)) renameSync(path + ending, target + ending)
 }
 
 function isDamage(error: unknown): boolean {

@@ -1,5 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryScope } from '../../window-bridge/memory.ts'
+import { inTransaction } from '../in-transaction.ts'
+import { STAGED_MEMORIES_SCHEMA_SQL } from './schema.ts'
 
 /** The columns of `memories` that make up an entry. The embedding, which is larger than most values, is none of them. */
 export const ENTRY_COLUMNS = `memories.id, memories.key, memories.value, memories.scope, memories.scope_id,
@@ -62,5 +64,22 @@ export function exceptKeys(beginnings: readonly string[], rowid = 'rowid'): { co
   return {
     condition: ranges.length > 0 ? `${rowid} NOT IN (${ranges.join(' UNION ALL ')})` : 'TRUE',
     values: beginnings.flatMap((beginning) => [beginning, `${beginning}\u{10FFFF}`]),
+  }
+}
+
+/** All that the file at `path` holds, apart from memories whose key is there already. */
+export function copyMemories(path: string, db: DatabaseSync): void {
+  db.exec(STAGED_MEMORIES_SCHEMA_SQL)
+  db.prepare('ATTACH ? AS given').run(path)
+  try {
+    inTransaction(db, () => {
+      for (const table of ['memories', 'edges', 'staged_memories']) {
+        const columns = db.prepare('SELECT name FROM pragma_table_info(?)').all(table)
+        const names = columns.map(({ name }) => name).join(', ')
+        db.exec(`INSERT OR IGNORE INTO main.${table} (${names}) SELECT ${names} FROM given.${table} ORDER BY rowid`)
+      }
+    })
+  } finally {
+    db.exec('DETACH given')
   }
 }

@@ -8,7 +8,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { moveDatabase, removeDatabase } from '../database-file.ts'
+import { removeDatabase } from '../database-file.ts'
 import { threadAnswer } from '../thread-answer.ts'
 import { reinforceCoActivation } from './co-activation.ts'
 import { DeferredWrites } from './deferred-writes.ts'
@@ -18,7 +18,7 @@ import { MissingEmbeddings } from './embedding/missing-embeddings.ts'
 import { decodeVector, encodeVector } from './embedding/vectors.ts'
 import { MemoryFile } from './memory-file.ts'
 import { queryMemoryGraph } from './memory-graph.ts'
-import { ENTRY_COLUMNS, exceptKeys, insertEntry, type MemoryRow, rowToEntry } from './memory-rows.ts'
+import { copyMemories, ENTRY_COLUMNS, exceptKeys, insertEntry, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import {
   type MemorySearchOptions,
   type MemorySearchResult,
@@ -28,6 +28,7 @@ import {
 } from './memory-search.ts'
 import { ARCHIVED_KEY, ARCHIVED_TAG, changeTags, moveMemory, withTag } from './memory-tags.ts'
 import { countRecall, type RecallSignals } from './recall.ts'
+import { STAGED_MEMORIES_SCHEMA_SQL } from './schema.ts'
 import { listScopeDatabases, scopeDatabasePath, scopeInstance } from './scopes.ts'
 
 const DEFAULT_SEARCH_LIMIT = 20
@@ -388,12 +389,14 @@ export class MemoryService {
     removeDatabase(this.#closeFile(scope, scopeId))
   }
 
-  /** What the others have of the scope already is not replaced: then all stays where it is. */
+  /** What the others know under the same key already stays as it is. */
   moveScope(scope: MemoryScope, scopeId: string, others: MemoryService): void {
-    const path = this.#closeFile(scope, scopeId)
-    if (!existsSync(path) || others.list(scope, scopeId, { limit: 1 }).length > 0) return
-    others.deleteScope(scope, scopeId)
-    moveDatabase(path, others.resolvePath(scope, scopeId))
+    const path = this.resolvePath(scope, scopeId)
+    if (!existsSync(path)) return
+    this.getDb(scope, scopeId).exec(STAGED_MEMORIES_SCHEMA_SQL) // and whatever else an older file lacks
+    this.#closeFile(scope, scopeId)
+    others.#file(scope, scopeId).use((db) => copyMemories(path, db))
+    this.deleteScope(scope, scopeId)
   }
 
   #closeFile(scope: MemoryScope, scopeId: string): string {

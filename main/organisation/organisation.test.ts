@@ -169,10 +169,11 @@ test('departments move with their people, and names choose within one organisati
   assert.deepEqual(placeInList(), [['default-org', 'General']])
   organisationMemories.memoryService.set('agent', ada.id, 'pet', 'a dog', { createdBy: ada.id })
   const memories = organisationMemories.getMemoryServiceForOrg(orgId)
-  memories.list('agent', ada.id) // whoever only looks leaves an empty file
+  memories.set('agent', ada.id, 'home', 'Rome', { createdBy: ada.id }) // it was here before
   orgChartOperations.moveAgentToOrg(ada.id, orgId)
   assert.deepEqual([ada.orgId, ...placeInList()], [orgId, [orgId, 'General']])
-  assert.equal(memories.get('agent', ada.id, 'pet')?.value, 'a dog')
+  assert.deepEqual([memories.get('agent', ada.id, 'pet')?.value, memories.list('agent', ada.id).length], ['a dog', 2])
+  assert.equal(memories.search('dog', { scope: 'agent', scopeId: ada.id }).length, 1)
   assert.deepEqual(orgChartOperations.deleteOrg(orgId).deletedAgentIds, [ada.id])
   assert.deepEqual(
     [organisationMemories.memoryService, memories].flatMap(({ baseDir }) => listScopeDatabases(baseDir)),
