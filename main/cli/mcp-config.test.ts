@@ -42,6 +42,7 @@ test("Gemini's settings may hold comments, are checked, and damaged ones are lef
   config.writeGeminiMcpConfig('/data')
   assert.equal(check().ok, true)
   assert.match(readFileSync(path, 'utf8'), /^\{ \/\/ mine/)
+  assert.match(readFileSync(path, 'utf8'), /"timeout": 1900000/, 'or a teammate would be asked twice')
   assert.doesNotMatch(readFileSync(path, 'utf8'), /tarvio_vault/, 'it is turned off')
 
   writeFileSync(path, '{\n  "mcpServers": \n}')

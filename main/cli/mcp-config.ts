@@ -26,7 +26,7 @@ export const TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES = [
 ]
 const CHAT_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_cua']
 
-/** Some tools wait up to half an hour for others. Codex would give up after a minute. */
+/** Some tools wait up to half an hour for others. Codex would give up after a minute and Gemini after ten, and call again. */
 const TOOL_TIMEOUTS_S: Record<string, number> = {
   tarvio_cua: 1_900,
   // A film takes minutes, and is paid for.
@@ -114,8 +114,11 @@ export class CliMcpConfig {
 
   /** All runs of Gemini share these settings, so they name no agent; its environment does. */
   #geminiServers(userDataRoot: string) {
-    const servers = Object.entries(this.#servers(userDataRoot))
-    return Object.fromEntries(servers.map(([name, launch]) => [name, { ...launch, trust: true }]))
+    const servers = Object.entries(this.#servers(userDataRoot)).map(([name, launch]) => {
+      const limit = TOOL_TIMEOUTS_S[name]
+      return [name, { ...launch, ...(limit && { timeout: limit * 1_000 }), trust: true }]
+    })
+    return Object.fromEntries(servers)
   }
 
   #servers(userDataRoot: string, identity?: CuaAgentIdentity): Record<string, Launch> {
