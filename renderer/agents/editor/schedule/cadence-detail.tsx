@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Field, FieldGroup, NumberField } from '../../../kit/index.ts'
-import { type CadenceBuilder, nextRunText } from './cadence.ts'
+import { type CadenceBuilder, DAYS_OF_EVERY_MONTH, nextRunText } from './cadence.ts'
 
 /** By the number of the day. */
 const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
@@ -37,6 +37,7 @@ export function CadenceDetail({ builder, onChange }: CadenceDetailProps) {
               value={builder.dayOfMonth}
               onChange={(dayOfMonth) => onChange({ ...builder, dayOfMonth })}
             />
+            {builder.dayOfMonth > DAYS_OF_EVERY_MONTH && ' Shorter months are left out.'}
           </FieldGroup>
           <BigTimePicker {...builder} onChange={(time) => onChange({ ...builder, ...time })} />
         </>

@@ -48,9 +48,15 @@ test('an expression that never fires, or would each second, has no next run', ()
 })
 
 test('a schedule reads as words', () => {
-  const words = ['*/5 * * * *', '0 */4 * * *', '0 9 * * 1-5', '30 8 * * 0,2', '0 8 1 * *', '0 9 1 1 *'].map(
-    scheduleInWords,
-  )
+  const words = [
+    '*/5 * * * *',
+    '0 */4 * * *',
+    '0 9 * * 1-5',
+    '30 8 * * 0,2',
+    '0 8 1 * *',
+    '0 8 31 * *',
+    '0 9 1 1 *',
+  ].map(scheduleInWords)
   assert.deepEqual(
     words.map((text) => text.replace(/\s(AM)/, ' $1')),
     [
@@ -59,6 +65,7 @@ test('a schedule reads as words', () => {
       'Monday to Friday at 9:00 AM',
       'Sunday, Tuesday at 8:30 AM',
       'on day 1 of each month at 8:00 AM',
+      'on day 31 of each month that has it at 8:00 AM',
       'by the schedule 0 9 1 1 *',
     ],
   )

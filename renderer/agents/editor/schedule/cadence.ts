@@ -14,6 +14,9 @@ export type CadenceBuilder =
 
 export type CadenceKind = CadenceBuilder['kind']
 
+/** On a later day, an agent does not run in February, and on the 31st in seven months alone. */
+export const DAYS_OF_EVERY_MONTH = 28
+
 const MORNING = { hour: 9, minute: 0 }
 
 /** In the order of the menu, each with what it begins with. The user's own expression begins with what stood there. */

@@ -1,4 +1,4 @@
-import { cronToBuilder } from './cadence.ts'
+import { cronToBuilder, DAYS_OF_EVERY_MONTH } from './cadence.ts'
 
 const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 const WEEKDAYS = '1,2,3,4,5'
@@ -22,8 +22,10 @@ export function scheduleInWords(expression: string): string {
       const named = String(days) === WEEKDAYS ? 'Monday to Friday' : days.map((day) => DAYS[day % 7]).join(', ')
       return `${named} at ${timeOf(cadence)}`
     }
-    case 'monthly':
-      return `on day ${cadence.dayOfMonth} of each month at ${timeOf(cadence)}`
+    case 'monthly': {
+      const which = cadence.dayOfMonth > DAYS_OF_EVERY_MONTH ? ' that has it' : ''
+      return `on day ${cadence.dayOfMonth} of each month${which} at ${timeOf(cadence)}`
+    }
     case 'custom':
       return `by the schedule ${cadence.expression}`
   }
