@@ -80,7 +80,8 @@ export class AgentLifecycle {
     if (!isLoaded) return
     this.#try('[sections] not in step', () => agentSections.syncSectionMembership())
     if (this.#ownsRuns) this.#startWork(keysUnlocked, signal)
-    statusRows.broadcastStatus()
+    await statusRows.prepare(signal)
+    if (!signal.aborted) statusRows.broadcastStatus()
   }
 
   #prepareSections(): string {

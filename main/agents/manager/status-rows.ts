@@ -1,6 +1,7 @@
 /** The agents as the pages list them. Something of one changes all the time, so only its row is made anew. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import type { AgentAutomationSummary } from '../../../window-bridge/automation-traces.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
@@ -17,6 +18,7 @@ const SHOWN_OUTPUT = 200
 const MAX_SHARE_OF_TIME = 1 / 20
 /** For a user who changes one agent after another and wants to see each change at once. */
 const BURST_MS = 3_000
+const SLICE_MS = 20
 
 /** Looked up for each listing. */
 type Counted = 'unreadInboxCount' | 'taskSummary' | 'automationSummary'
@@ -44,6 +46,20 @@ export class StatusRows {
     const { agents, traceStore } = this.#dependencies
     const automation = traceStore.automationSummaryByAgent()
     return Array.from(agents, (agent) => this.#getRow(agent, automation.get(agent.config.id)))
+  }
+
+  /** What each row tells is read from several files. Of a thousand agents that takes long, so the app goes on meanwhile. */
+  async prepare(signal: AbortSignal): Promise<void> {
+    const { agents, traceStore } = this.#dependencies
+    const automation = traceStore.automationSummaryByAgent()
+    let sliceEnd = performance.now() + SLICE_MS
+    for (const agent of agents) {
+      this.#getRow(agent, automation.get(agent.config.id))
+      if (performance.now() < sliceEnd) continue
+      await nextTurn()
+      if (signal.aborted) return
+      sliceEnd = performance.now() + SLICE_MS
+    }
   }
 
   /** For a change that the pages see when they next ask, or are told of another. */
