@@ -104,8 +104,14 @@ test('however long a run is, each call of the model has instructions, tools and 
     assert.match(messages[0]!.content, /You are Ann[\s\S]*\nIt is \w+day, /)
     assert.match(messages[1]!.content, /Count the roses/)
     assert.equal(tools!.length, 1)
-    assert.ok(messages.length < 20)
+    assert.ok(messages.length <= 22)
   }
+  // What a service has just read costs little, if the next request begins with it.
+  const begins = requests.map(({ messages }, at) => {
+    const last = requests[at - 1]?.messages ?? []
+    return JSON.stringify(messages.slice(0, last.length)) === JSON.stringify(last)
+  })
+  assert.ok(begins.filter(Boolean).length > 10, `${begins}`)
 })
 
 test('of two risky commands in one answer, only the one that the user allows runs', async (t) => {

@@ -81,8 +81,12 @@ export class Conversation {
     return ''
   }
 
+  /**
+   * The view begins at the same message for several calls: services charge little for what a request has in common with the
+   * beginning of the one before.
+   */
   look(): ConversationView {
-    this.#moveView()
+    if (this.#messages.length - this.#viewStart > MAX_WHOLE_MESSAGES) this.#moveView()
     return {
       summary: this.#summarize(),
       prompts: this.#runPrompts.flatMap(({ index, text }) => (index < this.#viewStart ? [text] : [])),
