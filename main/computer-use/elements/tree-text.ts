@@ -12,8 +12,12 @@ export function describeTree(tree: ElementNode[]): string {
   return lines.join('\n')
 }
 
+/** In a text that a mail or a page shows, the next line could pass for another element, such as a harmless button. */
+const LINE_BREAK = /\r\n?|[\n\u2028\u2029]/g
+
 function describeElement({ id, role, name, states = [], value, isSecure, bbox }: ElementNode): string {
   const box = bbox && `${bbox[2]}x${bbox[3]} @${bbox[0]},${bbox[1]}`
-  const told = [...states, isSecure && 'secure', value !== undefined && `val="${value}"`, box].filter(Boolean)
-  return `[${id}] ${role}${name ? ` "${name}"` : ''}${told.length ? ` (${told.join(', ')})` : ''}`
+  const shownValue = value !== undefined && `val="${value.replace(LINE_BREAK, '\\n')}"`
+  const told = [...states, isSecure && 'secure', shownValue, box].filter(Boolean)
+  return `[${id}] ${role}${name ? ` "${name.replace(LINE_BREAK, ' ')}"` : ''}${told.length ? ` (${told.join(', ')})` : ''}`
 }
