@@ -106,7 +106,9 @@ export async function browserElements({ desktop }: ActionRun): Promise<CuaAction
     browser.browserCurrentUrl(),
   ])
   const url = pageUrl || (elements.length === 0 && (await extractBrowserDom())?.url) || undefined
-  const lines = elements.map(({ tag, text, selector }) => `- ${tag} | ${text || '[no text]'} | selector: ${selector}`)
+  const lines = elements.map(({ tag, text, selector }) =>
+    oneLine(`- ${tag} | ${text || '[no text]'} | selector: ${selector}`),
+  )
   const list = lines.length > 0 ? lines.join('\n') : 'No clickable browser elements were found.'
   return succeeded(`Browser elements${url ? ` for ${url}` : ''}:\n${list}`, { type: 'browser_elements', url })
 }

@@ -1,4 +1,5 @@
 /** Shows the displays and windows to a model, and lets it choose among them. */
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
 import { type ActionArguments, numberOf, plainTextOf } from './action-arguments.ts'
 import { type ActionRun, failed, NO_ACTION, succeeded } from './action-run.ts'
@@ -44,7 +45,7 @@ export async function listWindows(run: ActionRun): Promise<CuaActionResult> {
   const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
   const lines = visibleWindows.slice(0, MAX_LISTED_WINDOWS).map(({ id, ownerName, title, bounds }, index) => {
     const place = bounds ? `${bounds.width}x${bounds.height} @${bounds.x},${bounds.y}` : 'bounds unknown'
-    return `${index + 1}. [${id}] ${ownerName || 'unknown'} — ${title || '[untitled]'} (${place})`
+    return oneLine(`${index + 1}. [${id}] ${ownerName || 'unknown'} — ${title || '[untitled]'} (${place})`)
   })
   const answer =
     lines.length > 0 ? `Visible windows ${run.took}:\n${lines.join('\n')}` : `No visible windows found ${run.took}.`
