@@ -437,3 +437,25 @@ test('an answer that ends without a reason counts as broken off, but only from a
   assert.deepEqual([await answer(), await answer(), await answer()], ['Safe unless', 'Safe unless', 'Safe.'])
   await assert.rejects(answer(), { message: 'The answer broke off. Try again.' })
 })
+
+test('an answer that takes longer than Node waits is not paid for twice', async (t) => {
+  const { transport } = createTransport()
+  const names = ['undici.globalDispatcher.1', 'undici.globalDispatcher.2'].map((name) => Symbol.for(name))
+  const usual = names.map((name) => Reflect.get(globalThis, name))
+  t.after(() => {
+    for (const [at, name] of names.entries()) Reflect.set(globalThis, name, usual[at])
+  })
+  for (const [at, name] of names.entries()) {
+    if (usual[at]) Reflect.set(globalThis, name, new usual[at].constructor({ headersTimeout: 1 }))
+  }
+  const waiting = Promise.withResolvers<void>()
+  outside.on(A, async (call, response) => {
+    await waiting.promise
+    return json({ choices: [{ message: { content: 'Late' } }] })(call, response)
+  })
+  outside.on(B, () => {})
+  const answer = transport.resilientCompletion(ask('gpt-5.4'))
+  await assert.rejects(fetch(`${outside.base}/b/chat/completions`, { method: 'POST', body: '{}' }))
+  waiting.resolve()
+  assert.equal((await answer).providerId, 'user-openai')
+})

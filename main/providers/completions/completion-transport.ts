@@ -24,6 +24,7 @@ import { acceptedTool } from './accepted-tools.ts'
 import { AnswerStream } from './answer-stream.ts'
 import type { Completion, CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { OllamaCallChain, usesOllamaCallChain } from './ollama-call-chain.ts'
+import { patientDispatcher } from './patient-dispatcher.ts'
 
 const MAX_ATTEMPTS = 4
 const DEFAULT_ANSWER_TOKENS = 4_096
@@ -68,7 +69,7 @@ export class CompletionTransport {
             ...(extras.temperature !== undefined && { temperature: extras.temperature }),
             ...(response_format && { response_format }),
           },
-          { signal },
+          { signal, fetchOptions: patientDispatcher() },
         )
         recordUsage(record, request, provider, response?.usage)
         if (!Array.isArray(response?.choices)) throw refusalIn(response)
