@@ -158,6 +158,7 @@ test('the ledger survives a restart and keeps thirty days', () => {
   const tracker = createTracker()
   tracker.initialize()
   tracker.record(call({ costUsdOverride: 1 }))
+  tracker.flush()
   time += 30 * DAY - HOUR
   tracker.record(call({ costUsdOverride: 2, agentId: 'ada' }))
   tracker.destroy()

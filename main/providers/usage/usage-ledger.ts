@@ -9,9 +9,13 @@ import type { UsageEntry, UsageFeature } from '../../../window-bridge/usage.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 
-const MAX_ENTRY_AGE_MS = 30 * 24 * 60 * 60 * 1_000
+const DAY_MS = 24 * 60 * 60 * 1_000
+const MAX_ENTRY_AGE_MS = 30 * DAY_MS
 /** An earlier version counted a whole Gemini CLI session anew for each of its messages. */
 const IMPOSSIBLE_GEMINI_TOKENS = 2_000_000
+
+const START = Buffer.from('{"entries":[')
+const END = Buffer.from(']}')
 
 const isUsageEntry = recordOf<UsageEntry>({
   timestamp: isNumber,
@@ -38,6 +42,8 @@ export class UsageLedger {
   #hasChanged = false
   /** Of the file as it was last read or written here. */
   #version: string | undefined
+  /** The text of the first `count` of these entries, in pieces: of the many of a month, few are new at each save. */
+  #written: { entries: UsageEntry[]; count: number; pieces: Uint8Array[] } | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -56,14 +62,12 @@ export class UsageLedger {
 
   save(): void {
     if (!this.#loaded && !this.#hasChanged) return
-    const { path, now, log } = this.#dependencies
+    const { path, log } = this.#dependencies
     const isCurrent = this.#loaded && versionOf(path) === this.#version
     const known = isCurrent ? this.#loaded : this.#load()
     if (!known || !this.#hasChanged) return
     try {
-      const oldest = now() - MAX_ENTRY_AGE_MS
-      const entries = known.filter(({ timestamp }) => timestamp > oldest)
-      writeFileAtomically(path, JSON.stringify({ entries }))
+      writeFileAtomically(path, this.#write(known))
       this.#version = versionOf(path)
       this.#unsaved = []
       this.#hasChanged = false
@@ -72,10 +76,30 @@ export class UsageLedger {
     }
   }
 
+  /** Those that are too old are left out once a day, and whenever the file is read. */
+  #write(known: UsageEntry[]): Uint8Array[] {
+    const oldest = this.#dependencies.now() - MAX_ENTRY_AGE_MS
+    const isOutdated = this.#written?.entries !== known || (known[0]?.timestamp ?? 0) < oldest - DAY_MS
+    if (isOutdated) {
+      this.#loaded = known.filter(({ timestamp }) => timestamp > oldest)
+      this.#written = { entries: this.#loaded, count: 0, pieces: [] }
+    }
+    const written = this.#written!
+    const text = written.entries
+      .slice(written.count)
+      .map((entry) => JSON.stringify(entry))
+      .join()
+    if (text) written.pieces.push(Buffer.from(written.count > 0 ? `,${text}` : text))
+    written.count = written.entries.length
+    return [START, ...written.pieces, END]
+  }
+
   /** Saves what is new and reads the file again when it is needed. What cannot be saved stays in memory. */
   close(): void {
     this.save()
-    if (!this.#hasChanged) this.#loaded = undefined
+    if (this.#hasChanged) return
+    this.#loaded = undefined
+    this.#written = undefined
   }
 
   /** What the file holds, with what is new. Undefined while the system does not let it be read. */
