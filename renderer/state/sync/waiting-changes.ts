@@ -8,6 +8,10 @@ import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { isAgentRow, isSettingsRecord, type SyncSettingsRecord } from './rows.ts'
 
 export const WAITING_KEY = 'tarvio-sync-waiting'
+/** Writing may take this part of the time: all is written at each change, and a thousand agents may change together. */
+const MAX_SHARE_OF_TIME = 1 / 10
+/** A few changes are safe at once, whenever the app ends. */
+const BURST_MS = 1_000
 
 /** Opened at each use, because a page may be refused its local storage. */
 export type OpenStorage = () => Pick<Storage, 'getItem' | 'setItem'>
@@ -23,6 +27,8 @@ export class WaitingChanges {
   /** Only a user whom the cloud knows has changes that get there one day. */
   #isStored: boolean
   #hasComplained = false
+  #paidUntil = 0
+  #nextWrite: ReturnType<typeof setTimeout> | undefined
 
   constructor(userId: string, openStorage: OpenStorage) {
     this.#openStorage = openStorage
@@ -116,7 +122,22 @@ export class WaitingChanges {
   }
 
   #write() {
-    if (!this.#isStored) return
+    if (!this.#isStored || this.#nextWrite !== undefined) return
+    const startedAt = performance.now()
+    const waitMs = this.#paidUntil - BURST_MS - startedAt
+    if (waitMs > 0) {
+      this.#nextWrite = setTimeout(() => {
+        this.#nextWrite = undefined
+        this.#write()
+      }, waitMs)
+      return
+    }
+    this.#writeNow()
+    const cost = performance.now() - startedAt
+    this.#paidUntil = Math.max(this.#paidUntil, startedAt) + cost / MAX_SHARE_OF_TIME
+  }
+
+  #writeNow() {
     try {
       const stored = {
         agents: this.agents,
