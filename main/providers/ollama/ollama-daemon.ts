@@ -148,7 +148,7 @@ export class OllamaDaemon {
 
   #openLog(): number | 'ignore' {
     try {
-      return openSync(this.#dependencies.logFile, 'a')
+      return openSync(this.#dependencies.logFile, 'a', 0o600) // it may be gone, and is the user's alone
     } catch (error) {
       this.#log(`could not open log file, continuing without daemon logs: ${errorMessage(error)}`)
       return 'ignore'
