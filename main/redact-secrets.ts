@@ -1,3 +1,5 @@
+const MIN_KEY_LENGTH = 8
+
 const SECRETS = [
   /-----BEGIN [A-Z ]*PRIVATE KEY-----.*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/gs,
   /\bBearer\s+[\w.~+/-]+=*/g,
@@ -17,4 +19,9 @@ const SECRETS = [
 /** For texts that leave this computer or reach the log. */
 export function redactMemorySecrets(text: string): string {
   return SECRETS.reduce((masked, secret) => masked.replace(secret, '<redacted>'), text)
+}
+
+/** For the answers of services, some of which repeat the key that they refuse. Shorter ones only stand where none is needed. */
+export function withoutKey(text: string, key: string): string {
+  return key.length < MIN_KEY_LENGTH ? text : text.replaceAll(key, '<redacted>')
 }

@@ -2,6 +2,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { describeFetchFailure } from '../fetch-failure.ts'
 import { isSendableKey } from '../providers/chat-client.ts'
+import { withoutKey } from '../redact-secrets.ts'
 import type { MediaProviderSelection } from './media-providers.ts'
 import type { MediaErrorCode, MediaFailure } from './media-result.ts'
 
@@ -64,7 +65,7 @@ export class MediaCalls {
     }
     const { status } = response
     if (response.ok) return { response }
-    const body = parseRecord(await response.text().catch(() => ''))
+    const body = parseRecord(withoutKey(await response.text().catch(() => ''), provider.apiKey))
     const isMissing = status === 404 || (isRecord(body.error) && body.error.code === 'model_not_found')
     const mark = isMissing && { isUnknownModel: true }
     if (status === 401 || status === 403) return { error: wording.rejected, code: 'auth', status, ...mark }

@@ -125,6 +125,9 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
   assert.deepEqual(await tools.image_generate({ prompt: 'x' }), {
     error: 'API key was rejected by the image endpoint.',
   })
+  const refused = await openStudio(t, [{ ...openAi, apiKey: 'sk-secret' }])
+  refused.outside.on(`POST ${OPENAI}/images/generations`, json({ error: { message: 'Denied for sk-secret' } }, 400))
+  assert.deepEqual(await refused.tools.image_generate({ prompt: 'x' }), { error: 'Denied for <redacted>' })
   const other = await openStudio(t, [google])
   other.outside.on(`POST ${GOOGLE}/models/files%3Fx%3D:predict`, json({}, 500))
   other.outside.on(`POST ${GOOGLE}/models/files%3Fx%3D:generateContent`, json({}, 500))

@@ -1,5 +1,6 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
+import { withoutKey } from '../redact-secrets.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
 import { learnRefusedField, withoutRefusedFields } from './later-fields.ts'
 import { tellsOfSpentCredit } from './provider-errors.ts'
@@ -29,11 +30,15 @@ export async function providerFetch(
   const body = withoutRefusedFields(`${address}`, options.body)
   const answer = await send(address, { ...options, body })
   if (answer.ok) return isEventStream(answer) ? withTexts(answer) : withinLimit(answer)
-  const text = await readRefusal(answer)
+  const text = withoutKey(await readRefusal(answer), keyIn(options))
   if (learnRefusedField(`${address}`, body, text)) return providerFetch(address, options, send)
   const hasPicture = String(body).includes('"image_url"')
   const status = statusOf(answer.status, text.slice(0, MAX_JUDGED_LENGTH), hasPicture)
   return new Response(withReason(text) || null, { status, headers: answer.headers })
+}
+
+function keyIn({ headers }: RequestInit): string {
+  return new Headers(headers).get('authorization')?.replace(/^Bearer /, '') ?? ''
 }
 
 /** The client library finds the reason only where OpenAI writes it. Google sends a list, and others write it at the top. */

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { createCreditTracker, createProviderManager, providerEntry } from '../../../test/fakes/model-providers.ts'
 import { type Answer, chat, json, startOutside } from '../../../test/fakes/outside.ts'
+import { providerFetch } from '../provider-fetch.ts'
 import type { CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { CompletionTransport } from './completion-transport.ts'
 
@@ -348,6 +349,13 @@ test('a model on this machine says what it lacks, and when it is sent too much',
   await assert.rejects(transport.streamChatCompletion(ask('llama3.1:8b')), {
     message: 'Ollama refused the request: model requires more system memory (5.6 GiB) than is available (3.1 GiB)',
   })
+})
+
+test('a key that a service repeats in its refusal goes no further', async () => {
+  outside.on(A, failWith(400, 'Denied for Bearer my-secret'))
+  const request = { method: 'POST', headers: { authorization: 'Bearer my-secret' }, body: '{}' }
+  const answer = await providerFetch(`${outside.base}/${A.split(' ')[1]}`, request)
+  assert.match(await answer.text(), /"Denied for Bearer <redacted>"/)
 })
 
 test('a model on this machine is never replaced; a daemon that is down is started', async () => {
