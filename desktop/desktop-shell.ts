@@ -226,6 +226,8 @@ export type UpdateEvent =
 export interface BrowserHost {
   /** One store of cookies, page storage and cache, kept under its name across restarts. */
   open(partition: string, options: { userAgent: string }): AgentBrowser
+  /** Deletes all that it holds, once it is closed. */
+  remove(partition: string): Promise<void>
 }
 export interface AgentBrowser {
   newPage(options: { width: number; height: number; framesPerSecond: number }): Promise<AgentPage>

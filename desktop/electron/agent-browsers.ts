@@ -16,6 +16,10 @@ export function createAgentBrowsers(): BrowserHost {
       openPartitions.add(partition)
       return openBrowser(partition, userAgent, () => openPartitions.delete(partition))
     },
+    async remove(partition) {
+      const store = session.fromPartition(partition)
+      await Promise.all([store.clearStorageData(), store.clearCache(), store.clearAuthCache()])
+    },
   }
 }
 

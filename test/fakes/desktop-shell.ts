@@ -44,6 +44,7 @@ export class FakeDesktopShell implements DesktopShell {
     open() {
       throw new Error('The fake desktop has no agent browsers')
     },
+    async remove() {},
   }
 }
 

@@ -98,7 +98,7 @@ test('a crashed page refuses calls until it is loaded again', async (t) => {
   assert.equal(await evaluate(page, 'document.title'), '/after')
 })
 
-test('a partition keeps its cookies, is open at most once and survives a killed browser', async (t) => {
+test('a partition keeps its cookies until it is removed, is open at most once and survives a killed browser', async (t) => {
   const first = open(t, 'persist:org-a-agent-b')
   assert.throws(() => open(t, 'persist:org-a-agent-b'), /already open/)
   const early = await first.newPage(PAGE)
@@ -117,6 +117,12 @@ test('a partition keeps its cookies, is open at most once and survives a killed 
   const reborn = await second.newPage(PAGE)
   await load(reborn, '/reborn')
   assert.equal(await evaluate(reborn, 'document.title'), '/reborn')
+
+  second.close()
+  await browsers.remove('persist:org-a-agent-b')
+  const empty = await open(t, 'persist:org-a-agent-b').newPage(PAGE)
+  await load(empty, '/')
+  assert.equal(await evaluate(empty, 'document.cookie'), '')
 })
 
 function open(t: TestContext, partition: string) {

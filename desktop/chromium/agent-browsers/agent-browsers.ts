@@ -3,6 +3,7 @@
  * process keeps several stores of cookies only with visible windows.
  */
 import { createHash } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentBrowser, BrowserHost } from '../../desktop-shell.ts'
 import { PartitionBrowser } from './partition-browser.ts'
@@ -16,7 +17,7 @@ type Dependencies = {
 export class AgentBrowsers implements BrowserHost {
   readonly #dependencies: Dependencies
   readonly #open = new Map<string, PartitionBrowser>()
-  /** Partitions that are still saving their data; until then their folders refuse another process. */
+  /** Partitions that are still saving or deleting their data; until then their folders refuse another process. */
   readonly #closing = new Map<string, Promise<void>>()
   #lastPageId = 0
 
@@ -27,7 +28,7 @@ export class AgentBrowsers implements BrowserHost {
   open(partition: string, { userAgent }: { userAgent: string }): AgentBrowser {
     if (this.#open.has(partition)) throw new Error(`The browser partition '${partition}' is already open`)
     const browser = new PartitionBrowser({
-      folder: join(this.#dependencies.locateFolder(), folderNameOf(partition)),
+      folder: this.#locate(partition),
       folderFree: this.#closing.get(partition) ?? Promise.resolve(),
       findBrowser: this.#dependencies.findBrowser,
       userAgent,
@@ -42,6 +43,17 @@ export class AgentBrowsers implements BrowserHost {
     }
   }
 
+  remove(partition: string): Promise<void> {
+    const folder = this.#locate(partition)
+    const closed = this.#closing.get(partition) ?? Promise.resolve()
+    const removal = closed.then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
+    this.#waitFor(
+      partition,
+      removal.catch(() => {}),
+    )
+    return removal
+  }
+
   /** Resolves when every partition has saved its data. */
   async close(): Promise<void> {
     for (const [partition, browser] of this.#open) this.#close(partition, browser)
@@ -50,10 +62,18 @@ export class AgentBrowsers implements BrowserHost {
 
   #close(partition: string, browser: PartitionBrowser) {
     this.#open.delete(partition)
-    const closing = browser.close().finally(() => {
+    this.#waitFor(partition, browser.close())
+  }
+
+  #waitFor(partition: string, end: Promise<void>) {
+    const closing = end.finally(() => {
       if (this.#closing.get(partition) === closing) this.#closing.delete(partition)
     })
     this.#closing.set(partition, closing)
+  }
+
+  #locate(partition: string): string {
+    return join(this.#dependencies.locateFolder(), folderNameOf(partition))
   }
 }
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { AgentBrowser, DevTools } from '../../desktop-shell.ts'
 import { OffscreenPage } from '../../offscreen-page.ts'
 import { BrowserProcess } from '../browser-process.ts'
@@ -72,10 +73,12 @@ export class PartitionBrowser {
       await this.#folderFree
       const executable = this.#options.findBrowser()
       if (!executable) throw new Error('No Chromium or Chrome is installed')
+      const { folder, userAgent } = this.#options
       const process = new BrowserProcess({
         executable,
-        userDataFolder: this.#options.folder,
-        flags: [...FLAGS, `--user-agent=${this.#options.userAgent}`],
+        userDataFolder: folder,
+        // Chromium would keep copies of the pages elsewhere, where they outlived the folder.
+        flags: [...FLAGS, `--user-agent=${userAgent}`, `--disk-cache-dir=${join(folder, 'cache')}`],
       })
       this.#folderFree = process.ended
       process.connection.closed.then(() => this.#forgetProcess())

@@ -190,7 +190,9 @@ export class AgentLifecycle {
       .catch((error) => services.log(`[deleteAgent] handOverReviews failed for ${agentId}: ${errorMessage(error)}`))
     step('stopAgent', () => this.stopAgent(agentId))
     // Before its folder goes: an open browser would write its tabs there again.
-    step('embeddedBrowserManager.destroyBrowser', () => others().embeddedBrowserManager.destroyBrowser(agentId))
+    others()
+      .embeddedBrowserManager.deleteBrowser(agentId, agent?.config.orgId ?? null)
+      .catch((error) => services.log(`[deleteAgent] deleteBrowser failed for ${agentId}: ${errorMessage(error)}`))
     step('channelSeeder.onAgentDeleted', () => others().channelSeeder.onAgentDeleted(agentId))
     step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
     if (agent) {

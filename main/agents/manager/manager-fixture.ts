@@ -68,7 +68,7 @@ export function createTestManager(
         channelSeeder,
         agentActiveTaskStore: idle('agentActiveTaskStore'),
         channelDeliberationEngine: idle('channelDeliberationEngine'),
-        embeddedBrowserManager: { destroyBrowser() {} },
+        embeddedBrowserManager: { async deleteBrowser() {} },
         ...changeOthers(),
       }),
       holdSingleInstance: () => true,

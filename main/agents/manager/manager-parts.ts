@@ -32,7 +32,7 @@ export type ManagerServices = {
     localCliRuns: LocalCliRuns
     channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
     agentActiveTaskStore: AgentActiveTaskStore
-    embeddedBrowserManager: { destroyBrowser(agentId: string): void }
+    embeddedBrowserManager: { deleteBrowser(agentId: string, orgId: string | null): Promise<void> }
     channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'>
   }
   /** Of two instances that run beside each other only one works for itself. */

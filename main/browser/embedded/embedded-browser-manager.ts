@@ -17,7 +17,7 @@ import { BrowserActions } from './browser-actions.ts'
 import { BrowserRecordings } from './browser-recordings.ts'
 import { ConfirmationGate } from './confirmation-gate.ts'
 import { Confirmations } from './confirmations.ts'
-import { EmbeddedBrowserSession, type SavedBrowser } from './embedded-browser-session.ts'
+import { EmbeddedBrowserSession, partitionOf, type SavedBrowser } from './embedded-browser-session.ts'
 import { PageQuestions } from './page-questions.ts'
 import type { Params } from './targeted-actions.ts'
 import { ToolService } from './tool-service.ts'
@@ -170,6 +170,12 @@ export class EmbeddedBrowserManager {
     this.#forget(agentId, browser)
     rmSync(join(browser.folder, 'browser-state.json'), { force: true })
     this.#dependencies.log(`Browser destroyed for agent ${agentId}`)
+  }
+
+  /** With all that it has stored, such as sign-ins: the agent is deleted. */
+  async deleteBrowser(agentId: string, orgId: string | null): Promise<void> {
+    this.destroyBrowser(agentId)
+    await this.#dependencies.browsers.remove(partitionOf(agentId, orgId))
   }
 
   #forget(agentId: string, browser: OpenBrowser) {

@@ -88,7 +88,7 @@ export class EmbeddedBrowserSession {
     this.#options = options
     this.#targets = new ElementTargets(log)
     this.#input = new UserInput(clipboard)
-    this.#browser = browsers.open(`persist:org-${orgId || 'default-org'}-agent-${agentId}`, { userAgent: USER_AGENT })
+    this.#browser = browsers.open(partitionOf(agentId, orgId), { userAgent: USER_AGENT })
     this.#events = {
       frame: (tab, jpeg) => {
         if (tab.id === this.#activeTabId) options.onFrame(jpeg)
@@ -631,6 +631,11 @@ export class EmbeddedBrowserSession {
     this.#forgetPage()
     this.#targets.forgetAll()
   }
+}
+
+/** Where what its pages store is kept. */
+export function partitionOf(agentId: string, orgId: string | null): string {
+  return `persist:org-${orgId || 'default-org'}-agent-${agentId}`
 }
 
 function reasonOf(error: unknown): FailureReason {
