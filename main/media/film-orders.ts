@@ -1,6 +1,6 @@
 /**
- * The films that are being made. One for which nobody waits any more, after a quit, a Stop or the end of the patience, is paid
- * for all the same: who orders the same again gets it.
+ * The films that are being made. One for which nobody waits any more, after a quit, a sign-out or a timeout, is paid for all
+ * the same: who orders the same again gets it.
  */
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'

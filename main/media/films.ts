@@ -46,6 +46,8 @@ export type FilmRequest = {
   durationSeconds?: number | undefined
   aspectRatio?: string | undefined
   pollTimeoutMs?: number | undefined
+  /** Ends when nobody waits for the film any more. */
+  signal?: AbortSignal
 }
 
 export class Films {
@@ -59,7 +61,7 @@ export class Films {
 
   async generateVideo(request: FilmRequest): Promise<MediaResult<Film>> {
     const { model, durationSeconds = DEFAULT_DURATION_SEC, aspectRatio = '16:9' } = request
-    const { pollTimeoutMs = DEFAULT_TIMEOUT_MS } = request
+    const { pollTimeoutMs = DEFAULT_TIMEOUT_MS, signal } = request
     const prompt = request.prompt.trim()
     if (!prompt) return { error: 'Prompt is required.', code: 'other' }
     return this.#work.run({
@@ -73,11 +75,12 @@ export class Films {
         const order = await this.#orders.place(selection, request, () => this.#start(selection, request))
         if ('error' in order) return order
         let isOver = false
+        signal?.addEventListener('abort', () => order.leave(false), { once: true }) // the same may be ordered again at once
         try {
-          const ended = await this.#waitForEnd(order.operation, selection, pollTimeoutMs)
+          const ended = await this.#waitForEnd(order.operation, selection, pollTimeoutMs, signal)
           if (!('error' in ended)) {
             const film = await this.#save(ended.response, prompt, durationSeconds, selection)
-            isOver = !('error' in film)
+            isOver = !('error' in film) && this.#work.isOfThisAccount(selection)
             return film
           }
           isOver = ended.code === 'other'
@@ -101,9 +104,11 @@ export class Films {
     operation: string,
     selection: MediaOrder,
     timeoutMs: number,
+    signal: AbortSignal | undefined,
   ): Promise<{ response: unknown } | CallFailure> {
     let unreachable: CallFailure | null = null
     for await (const _ of polls(this.#work.clock, { ...PACE, timeoutMs })) {
+      if (signal?.aborted) return { error: 'Stopped.', code: 'timeout' }
       const path = `/${modelPath(operation)}`
       const answer = await this.#work.calls.ask(selection, { path, timeoutMs: SHORT_TIMEOUT_MS }, POLL)
       unreachable = null

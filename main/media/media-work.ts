@@ -46,6 +46,11 @@ export class MediaWork {
     this.clock = dependencies.clock
   }
 
+  /** Else nobody waits for the order any more. */
+  isOfThisAccount({ userDataRoot }: MediaOrder): boolean {
+    return userDataRoot === this.#dependencies.userDataRoot()
+  }
+
   find(kind: MediaKind, model?: string): MediaProviderSelection | null {
     return findMediaProvider(kind, this.#dependencies.providerManager.listProviders(), model)
   }

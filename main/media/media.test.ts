@@ -139,7 +139,7 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
 })
 
 test('a film that is paid for arrives with its user, though the computer sleeps and has no network for a while', async (t) => {
-  const { outside, tools, signInAs, sleep, restart } = await openStudio(t, [google])
+  const { outside, media, tools, signInAs, sleep, restart } = await openStudio(t, [google])
   const breakOff: Answer = (_call, response) => void response.destroy()
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { uri: 'https://files.example/film?alt=media' }
@@ -169,12 +169,27 @@ test('a film that is paid for arrives with its user, though the computer sleeps 
   outside.on(`GET ${GOOGLE}/operations/1`, done)
   outside.on('GET files.example/film', (_call, response) => void response.end('film'))
   const countOrders = () => outside.calls.filter(({ route }) => route.endsWith(':predictLongRunning')).length
+  const run = new AbortController()
+  outside.on(`GET ${GOOGLE}/operations/1`, json({ done: false }), (...call) => {
+    run.abort() // an agent may work for five minutes
+    return json({ done: false })(...call)
+  })
+  await media.films.generateVideo({ prompt: 'z', signal: run.signal })
+  outside.on(`GET ${GOOGLE}/operations/1`, done)
+  assert.partialDeepStrictEqual(await tools.video_generate({ prompt: 'z' }), { generated: 1 })
+  assert.equal(countOrders(), 3)
+
+  signInAs('data')
+  const again = await restart().video_generate({ prompt: 'A fox', duration_seconds: 5, aspect_ratio: '4:3' })
+  assert.partialDeepStrictEqual(again, { generated: 1 })
+  assert.equal(countOrders(), 3, 'its chat was gone with the sign-out')
+  signInAs('somebody-else')
   const orders: number[] = []
   for (const prompt of ['x', 'x', 'y']) {
     assert.partialDeepStrictEqual(await restart().video_generate({ prompt }), { generated: 1 })
     orders.push(countOrders())
   }
-  assert.deepEqual(orders, [2, 3, 4])
+  assert.deepEqual(orders, [3, 4, 5])
 })
 
 test('only recordings and pictures from the user’s own folders are sent', async (t) => {

@@ -68,8 +68,8 @@ export function createMediaTools({ media, creditTracker }: Dependencies) {
       })
       return answer('stt', transcript, ({ text }) => text)
     },
-    video_generate(args) {
-      const order = { prompt: textOf(args['prompt']), ...filmShapeIn(args), model: textIn(args, 'model') }
+    video_generate(args, { run: { signal } }) {
+      const order = { prompt: textOf(args['prompt']), ...filmShapeIn(args), model: textIn(args, 'model'), signal }
       return answer('video-gen', media.films.generateVideo(order), ({ attachments, durationSec, model }) =>
         listFiles(`Generated ${counted(attachments.length, 'video clip')} (${durationSec}s, ${model}).`, attachments),
       )
