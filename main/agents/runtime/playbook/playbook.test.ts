@@ -116,7 +116,7 @@ test('the newest lessons stand in the prompt with their ages, a line for each', 
 test('the end of the text stands in the prompt', () => {
   assert.equal(playbook.buildPlaybookFileSection(), '')
   playbook.appendPlaybookText(`${'a'.repeat(7_000)}${'ü'.repeat(5_999)}`)
-  assert.match(playbook.buildPlaybookFileSection(), /learned\.\n\naü{5999}\n$/)
+  assert.match(playbook.buildPlaybookFileSection(), /learned\.\n\n<playbook>\naü{5999}\n<\/playbook>\n$/)
 })
 
 // ---- briefs

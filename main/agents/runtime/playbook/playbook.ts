@@ -2,6 +2,7 @@
  * What an agent has learned from its runs: a lesson for each of the last ones, and a text that it writes itself, with a short
  * brief after each run that went well.
  */
+
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlaybookEntry } from '../../../../window-bridge/agent-learning.ts'
@@ -11,6 +12,7 @@ import { withFolderLock } from '../../../files/folder-lock.ts'
 import { JsonListFile } from '../../../files/json-list-file.ts'
 import { readTextEnd } from '../../../files/read-text-part.ts'
 import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
+import { quoted } from '../../../model-text/quoted.ts'
 import { consolidatePlaybook } from './consolidate-playbook.ts'
 
 const SHOWN_TEXT_LENGTH = 6_000
@@ -93,7 +95,7 @@ export class Playbook {
 
 Review these before acting. Apply what you've learned.
 
-${text}
+${quoted('playbook', text)}
 `
   }
 
