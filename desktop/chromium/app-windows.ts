@@ -9,6 +9,7 @@ import { ChromiumWindow } from './app-window.ts'
 import { isHeadless } from './headless.ts'
 import { askInDialog } from './host-dialog.ts'
 import { readForPage } from './page-requests.ts'
+import { keepTimeZoneOfPages } from './page-time-zone.ts'
 import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser } from './window-browser.ts'
 import type { WindowGround } from './window-ground.ts'
@@ -32,6 +33,7 @@ export class ChromiumWindows implements WindowHost, AppPages {
   readonly #windows: ChromiumWindow[] = []
   readonly #events = new EventEmitter<{ pageLoaded: [page: AppPage]; allClosed: [] }>().setMaxListeners(0)
   readonly #subjects = new EventEmitter().setMaxListeners(0)
+  readonly #leaveTimeZone = keepTimeZoneOfPages(() => this.#windows.flatMap(({ page }) => page ?? []))
   #pageServices: PageServices | null = null
   #calls: PageCalls | null = null
   #readAttachment: ((url: string) => Promise<PageFile>) | null = null
@@ -91,6 +93,7 @@ export class ChromiumWindows implements WindowHost, AppPages {
 
   /** Resolves when the browser has saved the pages' data. */
   async closeAll(): Promise<void> {
+    this.#leaveTimeZone()
     await this.#letPagesSave()
     for (const window of this.all()) window.destroy()
     await this.#options.browser.close()
