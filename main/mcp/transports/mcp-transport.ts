@@ -1,5 +1,5 @@
 import type { McpAddress, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
-import { fetchWithinServer } from './fetch-within-server.ts'
+import { fetchFromServer } from './fetch-from-server.ts'
 import { ADDRESS_ERROR, isServerAddress } from './http-messages.ts'
 import type { JsonRpcMessage } from './json-rpc.ts'
 import { SSETransport } from './sse-transport.ts'
@@ -38,22 +38,26 @@ export type CreateMcpTransport = (config: McpServerConfig, handlers: TransportHa
 export function createMcpTransport(
   config: McpServerConfig,
   handlers: TransportHandlers,
-  given: TransportServices,
+  services: TransportServices,
 ): McpTransport {
   if (config.transport !== 'stdio' && !isServerAddress(config.url)) throw new Error(ADDRESS_ERROR)
-  const hasOwnHeaders = config.transport !== 'stdio' && Object.keys(config.headers ?? {}).length > 0
-  const services = hasOwnHeaders ? { ...given, fetch: fetchWithinServer(given.fetch) } : given
   switch (config.transport) {
     case 'stdio':
       if (!config.command) throw new Error('stdio transport requires a command')
       return new StdioTransport(config, handlers, services)
     case 'sse':
-      return new SSETransport(config.url, buildMcpAuthHeaders(config), handlers, services)
+      return new SSETransport(config.url, buildMcpAuthHeaders(config), handlers, withCare(config, services))
     case 'streamable-http':
-      return new StreamableHTTPTransport(config.url, buildMcpAuthHeaders(config), handlers, services)
+      return new StreamableHTTPTransport(config.url, buildMcpAuthHeaders(config), handlers, withCare(config, services))
     default:
       throw new Error(`Unknown MCP transport: ${(config as { transport: unknown }).transport}`)
   }
+}
+
+function withCare({ url, headers = {}, authToken = '' }: McpAddress, services: TransportServices): TransportServices {
+  const given = Object.values(headers).map((value) => value.replace(/^(Bearer|Basic) /i, ''))
+  const keys = [...given, authToken, ...new URL(url).searchParams.values()]
+  return { ...services, fetch: fetchFromServer(services.fetch, keys, given.length > 0) }
 }
 
 function buildMcpAuthHeaders({ headers, authToken }: McpAddress): Headers {

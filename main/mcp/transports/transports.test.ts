@@ -92,6 +92,17 @@ test('the headers that the user has given go to the server itself, and to none t
   ])
 })
 
+test('a key that a server repeats in its refusal goes no further', async () => {
+  const refuse = async () => new Response('No my-secret, no key-in-address', { status: 403 })
+  const config = { url: 'https://a.example/mcp?key=key-in-address', headers: { Authorization: 'Bearer my-secret' } }
+  const handlers = { onMessage: () => assert.fail(), onClose: () => assert.fail() }
+  const services = { fetch: refuse, environment: {}, log: assert.fail }
+  for (const transport of ['streamable-http', 'sse'] as const) {
+    const sending = createMcpTransport({ ...config, transport }, handlers, services).send(request)
+    await assert.rejects(sending, /: No <redacted>, no <redacted>$/)
+  }
+})
+
 test('a stream that stays away is tried five times, while messages open it at once', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let stream: ReadableStreamDefaultController<Uint8Array> | undefined

@@ -1,8 +1,23 @@
+import { withoutKey } from '../../redact-secrets.ts'
+
 const REDIRECTS = [301, 302, 303, 307, 308]
 const MAX_REDIRECTS = 5
 
-/** For requests with headers that the user has given: led to another server, `fetch` would take their keys along. */
-export function fetchWithinServer(send: typeof fetch): typeof fetch {
+/**
+ * For a server that is sent keys. Its refusals, which models read, may repeat them. With `staysThere` a redirect is followed
+ * within the server alone: to another one, `fetch` would take along all headers but the usual ones.
+ */
+export function fetchFromServer(send: typeof fetch, keys: string[], staysThere: boolean): typeof fetch {
+  const ask = staysThere ? fetchWithinServer(send) : send
+  return async (url, options) => {
+    const response = await ask(url, options)
+    if (response.ok) return response
+    const read = response.text.bind(response)
+    return Object.assign(response, { text: async () => keys.reduce(withoutKey, await read()) })
+  }
+}
+
+function fetchWithinServer(send: typeof fetch): typeof fetch {
   return async (url, options) => {
     const first = new URL(String(url))
     let address = first
