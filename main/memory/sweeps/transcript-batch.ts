@@ -85,13 +85,16 @@ function parseRecord(line: Buffer): TranscriptRecord | null {
   return isRecord(record) ? record : null
 }
 
+/** How each record begins. A page that the agent has read may hold such a line, and would speak as the user. */
+const SPEAKERS = /^(?=[^\S\r\n]*(?:user: |assistant: |tool\())/gim
+
 /** Empty when there is nothing to read in it. */
 function writeRecord(record: TranscriptRecord): string {
   const content = cutText(contentOf(record).trim(), MAX_TEXT_LENGTH)
   const role = isText(record.role) ? record.role.toLowerCase() : ''
   if (!content || !role) return ''
   const toolName = isText(record.toolName) ? record.toolName.trim() : ''
-  return `${role === 'tool' ? `tool(${toolName || 'unknown'})` : role}: ${content}`
+  return `${role === 'tool' ? `tool(${toolName || 'unknown'})` : role}: ${content.replace(SPEAKERS, '> ')}`
 }
 
 function contentOf({ content }: TranscriptRecord): string {

@@ -1,4 +1,5 @@
 /** Short reviews of the runs, which a model writes into the agent's playbook and sums up once there are many. */
+import { oneLine } from '../../../../window-bridge/one-line.ts'
 import { withoutClosingTag } from '../../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../../cut-text.ts'
 import { toLocalDay } from '../../../local-day.ts'
@@ -38,7 +39,7 @@ export class RunBriefs {
   writeRunBrief(agent: Agent, task: string, transcript: TranscriptEntry[], signal?: AbortSignal): Promise<string> {
     const said = transcript
       .slice(-SHOWN_RECORDS)
-      .map(({ role, content }) => `${role}: ${cutText(content, SHOWN_RECORD_LENGTH)}`)
+      .map(({ role, content }) => `${role}: ${oneLine(cutText(content, SHOWN_RECORD_LENGTH))}`)
       .join('\n')
     const question = `Agent: ${agent.name}
 Task: ${task}
