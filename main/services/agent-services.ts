@@ -31,6 +31,7 @@ import type { ServedPages } from './served-pages.ts'
 type Dependencies = Pick<
   ManagerServices,
   | 'organisationMemories'
+  | 'memorySync'
   | 'agentSections'
   | 'orgBoard'
   | 'agentDeliveries'

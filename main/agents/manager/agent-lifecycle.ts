@@ -197,6 +197,7 @@ export class AgentLifecycle {
     step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
     if (agent) {
       const folder = agent.agentDir
+      step('telling the cloud of its notes', () => services.memorySync.folderDeleted(join(folder, 'memory')))
       let memories: MemoryService | undefined
       step('opening its memories', () => {
         memories = organisationMemories.getMemoryServiceForOrg(agent.config.orgId)

@@ -52,6 +52,7 @@ export function createTestManager(
       accounts: { getAccountTarvioPath: (...path: string[]) => join(account.folder, ...path) },
       providerManager: { hasModel: () => true, listProviders: () => [] },
       organisationMemories: {} as OrganisationMemories,
+      memorySync: { folderDeleted() {} },
       agentSections: NO_SECTIONS,
       orgBoard: idle('orgBoard'),
       agentDeliveries: NO_DELIVERIES,

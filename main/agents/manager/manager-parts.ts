@@ -3,7 +3,7 @@ import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { AgentActiveTaskStore, ChannelDeliberationEngine, ChannelSeeder } from '../../channels/index.ts'
 import type { CuaTraceStore } from '../../computer-use/traces/trace-store.ts'
-import type { EmbedText, OrganisationMemories } from '../../memory/index.ts'
+import type { EmbedText, MemorySync, OrganisationMemories } from '../../memory/index.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
@@ -16,6 +16,7 @@ export type ManagerServices = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
   providerManager: Pick<ProviderManager, 'hasModel' | 'listProviders'>
   organisationMemories: OrganisationMemories
+  memorySync: Pick<MemorySync, 'folderDeleted'>
   agentSections: AgentSections
   orgBoard: AgentPlaces
   agentDeliveries: AgentDeliveries

@@ -49,10 +49,21 @@ export class MemorySync {
       const { [filename]: id, ...others } = readIds(folder)
       if (!id) return
       writeIds(folder, others)
-      const now = this.#dependencies.now()
-      const times = { created_at: now, updated_at: now, deleted_at: now }
-      this.#hook?.({ memory_id: id, kind: 'note', content: '', metadata: { filename }, ...times })
+      this.#announceDeletion(filename, id)
     })
+  }
+
+  /** Before the folder goes, with all its notes. */
+  folderDeleted(folder: string): void {
+    this.#attempt(() => {
+      for (const [filename, id] of Object.entries(readIds(folder))) this.#announceDeletion(filename, id)
+    })
+  }
+
+  #announceDeletion(filename: string, id: string) {
+    const now = this.#dependencies.now()
+    const times = { created_at: now, updated_at: now, deleted_at: now }
+    this.#hook?.({ memory_id: id, kind: 'note', content: '', metadata: { filename }, ...times })
   }
 
   /** The note itself is safe by now. */

@@ -14,11 +14,12 @@ import type { MemoryNote } from './structured-memory.ts'
 const HOUR_MS = 3_600_000
 let dir: string
 let notes: FileMemory
+let memorySync: MemorySync
 let synced: MemorySyncRecord[]
 beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'tarvio-notes-'))
   synced = []
-  const memorySync = new MemorySync({ now: () => 7, log: assert.fail })
+  memorySync = new MemorySync({ now: () => 7, log: assert.fail })
   memorySync.setMemorySyncHook((record) => synced.push(record))
   notes = new FileMemory({ dir, memorySync, now: Date.now })
 })
@@ -199,6 +200,18 @@ test('a key that the user asked to remember stays on this computer', () => {
   )
   assert.equal(new Set(synced.map(({ memory_id }) => memory_id)).size, 1)
   assert.equal(/sk-a|a1b2/i.test(JSON.stringify(synced)), false)
+})
+
+test('with an agent, all its notes leave the cloud', () => {
+  for (const filename of ['a.md', 'b.md', 'c.md']) notes.save({ ...note, filename })
+  notes.delete('c.md')
+  const saved = synced.splice(0, 2)
+  memorySync.folderDeleted(dir)
+  const deletions = synced.slice(2).map(({ memory_id, deleted_at }) => [memory_id, deleted_at])
+  assert.deepEqual(
+    deletions,
+    saved.map(({ memory_id }) => [memory_id, 7]),
+  )
 })
 
 const secrets: [text: string, masked: string][] = [
