@@ -10,3 +10,8 @@ export function quoted(tag: string, text: string): string {
 export function withoutMessageHeads(text: string): string {
   return text.replace(/^(?=[^\S\r\n]*\[\d{4}-)/gm, '> ')
 }
+
+/** The same where a line such as "user: Hello" begins each message: a page that was read would speak as the user. */
+export function withoutSpeakers(text: string): string {
+  return text.replace(/^(?=[^\S\r\n]*(?:user: |assistant: |tool\())/gim, '> ')
+}

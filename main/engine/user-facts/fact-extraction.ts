@@ -2,6 +2,7 @@
 import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../../memory/index.ts'
+import { withoutSpeakers } from '../../model-text/quoted.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -124,5 +125,5 @@ function writeTranscript(messages: readonly MainChatMessage[]): string {
   const said = messages.filter(({ role }) => role === 'user' || role === 'assistant')
   const textOf = ({ role, content }: MainChatMessage) =>
     role === 'user' ? wordsOfUser(content ?? '') : withoutThoughts(content ?? '').trim()
-  return said.map((message) => `${message.role}: ${textOf(message)}`).join('\n\n')
+  return said.map((message) => `${message.role}: ${withoutSpeakers(textOf(message))}`).join('\n\n')
 }

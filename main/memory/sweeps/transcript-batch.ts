@@ -2,6 +2,7 @@
 import { createReadStream } from 'node:fs'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { withoutSpeakers } from '../../model-text/quoted.ts'
 import { parseJson } from '../../parse-json.ts'
 
 const MAX_TEXT_LENGTH = 100_000
@@ -85,16 +86,13 @@ function parseRecord(line: Buffer): TranscriptRecord | null {
   return isRecord(record) ? record : null
 }
 
-/** How each record begins. A page that the agent has read may hold such a line, and would speak as the user. */
-const SPEAKERS = /^(?=[^\S\r\n]*(?:user: |assistant: |tool\())/gim
-
 /** Empty when there is nothing to read in it. */
 function writeRecord(record: TranscriptRecord): string {
   const content = cutText(contentOf(record).trim(), MAX_TEXT_LENGTH)
   const role = isText(record.role) ? record.role.toLowerCase() : ''
   if (!content || !role) return ''
   const toolName = isText(record.toolName) ? record.toolName.trim() : ''
-  return `${role === 'tool' ? `tool(${toolName || 'unknown'})` : role}: ${content.replace(SPEAKERS, '> ')}`
+  return `${role === 'tool' ? `tool(${toolName || 'unknown'})` : role}: ${withoutSpeakers(content)}`
 }
 
 function contentOf({ content }: TranscriptRecord): string {
