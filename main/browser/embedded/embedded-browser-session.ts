@@ -11,6 +11,7 @@ import type {
 } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { outsideAddress } from '../../outside-address.ts'
+import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { fileAddressOf } from '../file-address.ts'
 import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
 import { BrowserTab, DownloadError, PageLeftError, PageTimeoutError, type TabEvents } from './browser-tab.ts'
@@ -561,7 +562,7 @@ export class EmbeddedBrowserSession {
   /** What is done in a page may open another in a new tab. The agent is told, or it would think that nothing has happened. */
   async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
     const earlier = this.#lastPopup
-    const result = await this.#act(run)
+    const result = await this.#act((work) => run(work).catch(tellDoubt))
     const { url, opened } = this.#lastPopup
     if (this.#lastPopup === earlier || !result.success) return result
     await opened
@@ -636,6 +637,16 @@ export class EmbeddedBrowserSession {
 /** Where what its pages store is kept. */
 export function partitionOf(agentId: string, orgId: string | null): string {
   return `persist:org-${orgId || 'default-org'}-agent-${agentId}`
+}
+
+/** The page has fallen silent over it, and may have sent an order before: to be told to try again would double that. */
+function tellDoubt(error: unknown): BrowserToolResult {
+  if (!(error instanceof PageTimeoutError)) throw error
+  return fail('timeout', {
+    error: `${error.message}. ${MAY_BE_DONE}`,
+    retryable: false,
+    suggested_recovery: ['requery_state'],
+  })
 }
 
 function reasonOf(error: unknown): FailureReason {

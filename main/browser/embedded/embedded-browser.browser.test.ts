@@ -13,6 +13,7 @@ import { findInstalledBrowser } from '../../../desktop/chromium/installed-browse
 import type { BrowserConfirmationRequest } from '../../../window-bridge/browser.ts'
 import { workInBrowser } from '../../local-bridge/work-in-browser.ts'
 import type { BrowserToolResult } from './action-result.ts'
+import { PageTimeoutError } from './browser-tab.ts'
 import { BROWSER_TOOLS } from './eb-tools.ts'
 import { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
 import type { PageStateSnapshot } from './page-snapshot.ts'
@@ -365,6 +366,15 @@ test('a page that hangs can be left, and what the other tabs do says nothing of 
   const button = await indexOf('Go')
   await wait(100)
   succeeded(await act('click', button))
+  const tab = browsers.getSession('ada')!.activeTab!
+  const call = tab.call.bind(tab)
+  tab.call = async (method, ...params) => {
+    const answer = await call(method, ...params)
+    if (method === 'Input.dispatchMouseEvent') throw new PageTimeoutError('The page gave no answer within 30s')
+    return answer
+  }
+  assert.equal((await act('click', button)).retryable, false, 'it may have been done')
+  tab.call = call
   await evaluate('void setTimeout(() => { while (true); })')
   await wait(100)
   succeeded(await open('/list'))
