@@ -11,7 +11,7 @@ import { isFileName } from '../../files/is-file-name.ts'
 import { writeLargeFileAtomically } from '../../files/write-file-atomically.ts'
 
 const AGENT_FS_MAX_READ_BYTES = 5_000_000
-const DELETED_AT_ONCE = 32
+const FILES_AT_ONCE = 32
 const NO_STATS = { size: 0, mtimeMs: 0 }
 
 type Success = { success: boolean }
@@ -32,10 +32,15 @@ export class AgentFiles {
 
   listDir(agentId: string, path: string): Promise<AgentFsEntry[]> {
     return this.#work(agentId, [path], [], async (folder) => {
-      const entries: AgentFsEntry[] = []
-      for (const entry of await readdir(folder, { withFileTypes: true })) {
+      const describe = async (entry: Dirent): Promise<AgentFsEntry> => {
         const { size, mtimeMs: modifiedAt } = await stat(join(folder, entry.name)).catch(() => NO_STATS)
-        entries.push({ name: entry.name, isDirectory: entry.isDirectory(), size, modifiedAt })
+        return { name: entry.name, isDirectory: entry.isDirectory(), size, modifiedAt }
+      }
+      const found = await readdir(folder, { withFileTypes: true })
+      const entries: AgentFsEntry[] = []
+      while (entries.length < found.length) {
+        const next = found.slice(entries.length, entries.length + FILES_AT_ONCE)
+        entries.push(...(await Promise.all(next.map(describe))))
       }
       const { compare } = new Intl.Collator()
       return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
@@ -166,7 +171,7 @@ async function emptyFolder(folder: string): Promise<void> {
     await rmdir(inner).catch(() => {})
   }
   const files = entries.filter((entry) => !entry.isDirectory()).map(pathOf)
-  while (files.length > 0) await Promise.all(files.splice(-DELETED_AT_ONCE).map((file) => unlink(file).catch(() => {})))
+  while (files.length > 0) await Promise.all(files.splice(-FILES_AT_ONCE).map((file) => unlink(file).catch(() => {})))
 }
 
 /** Answers the name, which gets a number when it is taken: `report (1).txt`. */
