@@ -3,9 +3,12 @@ import type { WebSocket } from 'ws'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { parseJson } from '../../parse-json.ts'
+import { MAY_BE_DONE } from '../../unanswered-act.ts'
 
 const PING_INTERVAL_MS = 20_000
 export const COMMAND_TIMEOUT_MS = 20_000
+/** A page may ask something first, such as whether the order is to be sent, and no answer comes until the user has. */
+const ACTS = ['click', 'type', 'select']
 
 type PendingCommand = { resolve: (result: unknown) => void; reject: (error: Error) => void; timer: NodeJS.Timeout }
 export type ExtensionHello = {
@@ -74,7 +77,8 @@ export class ExtensionLink {
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
     const timer = setTimeout(() => {
       this.#pending.delete(commandId)
-      reject(new Error(`Chrome extension command timed out: ${method}`))
+      const doubt = ACTS.includes(method) ? `. ${MAY_BE_DONE}` : ''
+      reject(new Error(`Chrome extension command timed out: ${method}${doubt}`))
     }, timeoutMs)
     this.#pending.set(commandId, { resolve, reject, timer })
     try {

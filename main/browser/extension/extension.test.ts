@@ -108,6 +108,8 @@ test('commands reach the extension, and fail with it; a restart does not wait fo
   await lost
   assert.equal(bridge.getCachedWorkspaceInfo(owner), null)
   await connect(() => undefined)
+  await assert.rejects(bridge.sendCommand('read_page', {}, 10), /timed out: read_page$/)
+  await assert.rejects(bridge.sendCommand('click', {}, 10), /timed out: click\. It may have been done/)
   assert.equal(await bridge.waitForConnection(0), true)
   bridge.stop()
   assert.equal(existsSync(getBridgeConfigPath(homeFolder)), false)
