@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { OrganisationMemories } from '../../memory/index.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime, RuntimeAgent } from '../runtime/run/agent-runtime.ts'
@@ -79,8 +80,9 @@ export function createTestManager(
       ...changes,
     })
   let manager = start()
-  t.after(() => {
+  t.after(async () => {
     manager.shutdown()
+    await nextTurn() // the runs that it has ended leave their traces
     rmSync(root, { recursive: true, force: true })
   })
 
