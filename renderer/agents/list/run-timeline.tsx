@@ -1,5 +1,5 @@
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
-import { StatusDot } from '../../kit/index.ts'
+import { StatusDot, useHour } from '../../kit/index.ts'
 import { hasFailed, isRunning } from '../agent-health.ts'
 import { formatClockTime, formatDuration } from '../run-times.ts'
 import './run-timeline.css'
@@ -7,6 +7,7 @@ import './run-timeline.css'
 /** From when to when an agent has run last. */
 export function RunTimeline({ agent }: { agent: AgentStatusRow }) {
   const { lastRunStartedAt: start, lastRunFinishedAt: finish } = agent
+  useHour()
   if (isRunning(agent)) {
     return (
       <div className="run-timeline" data-running>

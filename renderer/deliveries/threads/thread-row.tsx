@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
-import { Checkbox, IconButton, icons, OneLine } from '../../kit/index.ts'
+import { Checkbox, IconButton, icons, OneLine, useHour } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge } from '../../org/index.ts'
 import { useInbox, useInboxStore } from '../inbox-context.ts'
 import { stripMd } from '../plain-text.ts'
@@ -62,6 +62,7 @@ function Opener({ thread, isOpen }: { thread: DeliveryThread; isOpen: boolean })
   const { latest, members, unreadCount } = thread
   const { agentId, agentName, title, timestamp } = latest
   const { toggleThread } = useInboxStore().getState()
+  useHour()
   return (
     <button type="button" className="thread-row-opener" aria-expanded={isOpen} onClick={() => toggleThread(thread)}>
       <span className="thread-row-sender">
