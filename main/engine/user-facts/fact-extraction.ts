@@ -116,7 +116,10 @@ export class FactExtraction {
   pickExtractionModel(): string {
     const { providerManager } = this.#dependencies
     const served = providerManager.getAvailableModels().filter(({ type }) => type !== 'ollama')
-    const preferred = EXTRACTION_MODELS.find((model) => served.some((offer) => offer.model === model))
+    // The service of the first may refuse its key, and would be asked in vain for ever.
+    const preferred = EXTRACTION_MODELS.find(
+      (model) => served.some((offer) => offer.model === model) && providerManager.getClient(model),
+    )
     return preferred ?? providerManager.getClient()?.model ?? 'claude-sonnet-4-6'
   }
 }

@@ -106,6 +106,16 @@ test('facts are learned from what the user typed, and those that are known stay'
   )
 })
 
+test('a model whose service refuses the key is not asked for facts', () => {
+  const offers = ['gemini-2.5-flash', 'gpt-5.4-nano'].map((model) => ({ model, type: 'openai-key' }))
+  const providerManager = {
+    getAvailableModels: () => offers as never,
+    getClient: (model?: string) => (model === 'gpt-5.4-nano' ? ({ model } as never) : null),
+  }
+  const facts = new FactExtraction({ providerManager, completionTransport: {} as never, chatMemory, log() {} })
+  assert.equal(facts.pickExtractionModel(), 'gpt-5.4-nano')
+})
+
 test('a transcript is read after the tenth message of a tab and then after every twenty, even if a model fails', async () => {
   const message: MainChatMessage = {
     role: 'assistant',
