@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs'
 import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { cutText } from '../cut-text.ts'
 import { redactMemorySecrets } from '../redact-secrets.ts'
 
 /** Appends a line to the app's log file; never fails. Main-process components each use a tag of their own. */
@@ -8,6 +9,8 @@ export type Log = (tag: string, message: string) => void
 
 const LOG_FLUSH_INTERVAL_MS = 500
 const LOG_FLUSH_LINES = 64
+/** Programs may print whole pictures as errors, and to look for keys in them would hold the app up. */
+const MAX_MESSAGE_LENGTH = 50_000
 /** It tells what was said and done, and other users of the computer can look into most home folders. */
 const PRIVATE = { mode: 0o600 }
 
@@ -39,7 +42,8 @@ export class LogWriter {
 
   /** Keys stand in what users write, in the arguments of tools, in addresses and in the errors of services. */
   readonly log: Log = (tag, message) => {
-    this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${redactMemorySecrets(message)}\n`)
+    const text = redactMemorySecrets(cutText(message, MAX_MESSAGE_LENGTH))
+    this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${text}\n`)
     if (this.#bufferedLines.length >= LOG_FLUSH_LINES) this.#flush()
     else this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS).unref()
   }
