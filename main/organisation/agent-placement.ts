@@ -101,8 +101,8 @@ export class AgentPlacement implements AgentSections {
     return this.#services.sections.ensureGeneralSection()
   }
 
-  hasOrganisation(orgId: string): boolean {
-    return this.#services.orgFiles.listOrgs().some(({ id }) => id === orgId)
+  listOrganisationIds(): string[] {
+    return this.#services.orgFiles.listOrgs().map(({ id }) => id)
   }
 
   getSection(sectionId: string): SectionRecord | undefined {

@@ -190,9 +190,11 @@ export class AgentLifecycle {
       .catch((error) => services.log(`[deleteAgent] handOverReviews failed for ${agentId}: ${errorMessage(error)}`))
     step('stopAgent', () => this.stopAgent(agentId))
     // Before its folder goes: an open browser would write its tabs there again.
-    others()
-      .embeddedBrowserManager.deleteBrowser(agentId, agent?.config.orgId ?? null)
-      .catch((error) => services.log(`[deleteAgent] deleteBrowser failed for ${agentId}: ${errorMessage(error)}`))
+    step('deleteBrowser', () => {
+      others()
+        .embeddedBrowserManager.deleteBrowser(agentId, agentSections.listOrganisationIds())
+        .catch((error) => services.log(`[deleteAgent] ${agentId} has left a browser: ${errorMessage(error)}`))
+    })
     step('channelSeeder.onAgentDeleted', () => others().channelSeeder.onAgentDeleted(agentId))
     step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
     if (agent) {

@@ -124,7 +124,7 @@ const GENERAL = { id: GENERAL_ID, name: 'General', agentIds: [] }
 const NO_SECTIONS: AgentSections = {
   ...{ migrateOrgChart() {}, migrateOrgBoardTemplate() {}, loadSections() {}, loadBoardConfig() {} },
   ensureGeneralSection: () => GENERAL,
-  hasOrganisation: () => false,
+  listOrganisationIds: () => [],
   getSection: (id) => ({ ...GENERAL, id }),
   findCounterpart: () => undefined,
   ensureSection: (name) => ({ ...GENERAL, name }),

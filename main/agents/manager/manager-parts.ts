@@ -33,7 +33,7 @@ export type ManagerServices = {
     localCliRuns: LocalCliRuns
     channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
     agentActiveTaskStore: AgentActiveTaskStore
-    embeddedBrowserManager: { deleteBrowser(agentId: string, orgId: string | null): Promise<void> }
+    embeddedBrowserManager: { deleteBrowser(agentId: string, orgIds: readonly string[]): Promise<void> }
     channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'>
   }
   /** Of two instances that run beside each other only one works for itself. */

@@ -25,7 +25,7 @@ export interface AgentSections {
   loadBoardConfig(): void
   /** Makes it where it is missing. */
   ensureGeneralSection(): AgentSection
-  hasOrganisation(orgId: string): boolean
+  listOrganisationIds(): string[]
   /** Undefined when no section has the id. */
   getSection(sectionId: string): AgentSection | undefined
   /** The section here that is the same as one on another of the user's devices. */

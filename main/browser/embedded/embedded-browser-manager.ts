@@ -172,10 +172,10 @@ export class EmbeddedBrowserManager {
     this.#dependencies.log(`Browser destroyed for agent ${agentId}`)
   }
 
-  /** With all that it has stored, such as sign-ins: the agent is deleted. */
-  async deleteBrowser(agentId: string, orgId: string | null): Promise<void> {
+  /** With all that it has stored in these organisations, such as sign-ins: the agent is deleted. */
+  async deleteBrowser(agentId: string, orgIds: readonly string[]): Promise<void> {
     this.destroyBrowser(agentId)
-    await this.#dependencies.browsers.remove(partitionOf(agentId, orgId))
+    await Promise.all(orgIds.map((orgId) => this.#dependencies.browsers.remove(partitionOf(agentId, orgId))))
   }
 
   #forget(agentId: string, browser: OpenBrowser) {

@@ -312,7 +312,7 @@ export class AgentRecords {
     const { orgId, sectionId } = place
     const { agentSections } = this.#dependencies.services
     if (!isText(orgId) || !isText(sectionId) || sectionId === GENERAL_ID) return null
-    const section = agentSections.hasOrganisation(orgId) && agentSections.findCounterpart(sectionId)
+    const section = agentSections.listOrganisationIds().includes(orgId) && agentSections.findCounterpart(sectionId)
     if (!section) return null
     return section.id === sectionId ? place : { orgId, sectionId: section.id }
   }
