@@ -13,6 +13,7 @@ test('reading times only move forward, are written a moment later, and never rea
   const fileOf = (name: string) => join(folder, `${name}.json`)
   writeFileSync(fileOf('ada'), '{"channels":5,"dms":{"carla":7,"dora":"late"}}')
   writeFileSync(fileOf('bruno'), 'damaged')
+  writeFileSync(fileOf('eva'), '{"dms":{"carla":99}}') // by a clock that was ahead
   const told: unknown[] = []
   const store = new ChatReadStateStore({
     locateFile: () => fileOf(account),
@@ -35,4 +36,8 @@ test('reading times only move forward, are written a moment later, and never rea
   t.mock.timers.tick(200)
   assert.deepEqual(store.get(), { channels: {}, dms: {} })
   assert.equal(readFileSync(fileOf('bruno'), 'utf8'), 'damaged')
+
+  account = 'eva'
+  store.reset()
+  assert.deepEqual(store.get().dms, { carla: 10 })
 })

@@ -48,7 +48,7 @@ export class ChatReadStateStore {
   }
 
   #loadedFile(): LoadedFile {
-    this.#file ??= readReadState(this.#dependencies.locateFile())
+    this.#file ??= readReadState(this.#dependencies.locateFile(), this.#dependencies.now())
     return this.#file
   }
 
@@ -70,13 +70,14 @@ export class ChatReadStateStore {
 }
 
 /** What cannot be read counts as nothing read. */
-function readReadState(path: string): LoadedFile {
+function readReadState(path: string, now: number): LoadedFile {
   const file = readJsonFile(path)
   const stored = file.ok && isRecord(file.value) ? file.value : {}
-  return { path, channels: timesIn(stored['channels']), dms: timesIn(stored['dms']) }
+  return { path, channels: timesIn(stored['channels'], now), dms: timesIn(stored['dms'], now) }
 }
 
-function timesIn(value: unknown): Times {
+/** A time that lies ahead, from a wrong clock, would hide all that comes until then. */
+function timesIn(value: unknown, now: number): Times {
   const entries = isRecord(value) ? Object.entries(value) : []
-  return new Map(entries.filter((entry): entry is [string, number] => isNumber(entry[1])))
+  return new Map(entries.flatMap(([id, time]) => (isNumber(time) ? [[id, Math.min(time, now)]] : [])))
 }
