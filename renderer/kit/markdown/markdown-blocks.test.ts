@@ -28,7 +28,9 @@ for (const [what, { text, count }] of Object.entries(texts)) {
 }
 
 test('a block of code is read whether it has ended or not', () => {
-  assert.deepEqual(codeOfBlock('```js x\na\n```'), { language: 'js', code: 'a\n' })
+  for (const end of ['', '``', '```']) {
+    assert.deepEqual(codeOfBlock(`\`\`\`js x\na\n${end}`), { language: 'js', code: 'a\n' })
+  }
   assert.deepEqual(codeOfBlock('~~~\na\n```'), { language: undefined, code: 'a\n```' })
   assert.deepEqual(codeOfBlock('```py'), { language: 'py', code: '' })
   assert.equal(codeOfBlock('a ```b```'), undefined)

@@ -34,6 +34,6 @@ export function codeOfBlock(block: string): Code | undefined {
   const [, fence = '', language, code = ''] = /^(`{3,}|~{3,})[ \t]*([^\s`]*)[^`\n]*(?:\n([\s\S]*))?$/.exec(block) ?? []
   if (!fence) return undefined
   const lastLine = code.slice(code.lastIndexOf('\n') + 1).trim()
-  const isClosed = lastLine.startsWith(fence) && !lastLine.replaceAll(fence[0]!, '')
-  return { language: language || undefined, code: isClosed ? code.slice(0, code.lastIndexOf('\n') + 1) : code }
+  const isEnd = lastLine !== '' && !lastLine.replaceAll(fence[0]!, '') // of which the last marks may be missing, too
+  return { language: language || undefined, code: isEnd ? code.slice(0, code.lastIndexOf('\n') + 1) : code }
 }
