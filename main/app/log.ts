@@ -42,7 +42,7 @@ export class LogWriter {
 
   /** Keys stand in what users write, in the arguments of tools, in addresses and in the errors of services. */
   readonly log: Log = (tag, message) => {
-    const text = redactMemorySecrets(cutText(message, MAX_MESSAGE_LENGTH))
+    const text = redactMemorySecrets(cutText(String(message), MAX_MESSAGE_LENGTH)) // an error may hold anything as its message
     this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${text}\n`)
     if (this.#bufferedLines.length >= LOG_FLUSH_LINES) this.#flush()
     else this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS).unref()
