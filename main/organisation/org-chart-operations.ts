@@ -3,6 +3,7 @@
  * done is refused before anything is written; when a file can't be written, those before it get their old content back.
  */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { oneLine } from '../../window-bridge/one-line.ts'
 import { STANDARD_AGENT_ORG_TEMPLATE } from '../../window-bridge/org-template.ts'
 import type { DivisionLead, DivisionRecord, OrgRecord } from '../../window-bridge/organisation.ts'
@@ -85,31 +86,30 @@ export class OrgChartOperations {
     return { id: org.id, name, createdAt: org.createdAt }
   }
 
-  deleteOrg(orgId: string): {
+  /** Of hundreds of agents one goes after the other, and the rest of the app gets its turn in between. */
+  async deleteOrg(orgId: string): Promise<{
     deletedAgentIds: string[]
     deletedDivisionIds: string[]
     deletedDepartmentIds: string[]
-  } {
+  }> {
     const { orgFiles, sections, placement, channelSeeder, managerSeats, agentManager, log } = this.#dependencies
-    const chart = this.#requireListedChart()
-    const org = find(chart.orgs, orgId, 'Org')
-    if (chart.orgs.length <= 1) throw new Error('Cannot delete the last organization')
-    if (org.isDefault) throw new Error('Cannot delete the default organization')
-    const divisions = new Set(chart.divisions.filter((division) => division.orgId === orgId).map(({ id }) => id))
-    const isDoomed = (unit: { orgId?: string; divisionId?: string }) =>
-      unit.orgId === orgId || divisions.has(unit.divisionId ?? '')
-    const departments = new Set(chart.departments.filter(isDoomed).map(({ id }) => id))
-    const otherOrgs = new Set(chart.orgs.map(({ id }) => id).filter((id) => id !== orgId))
-    const agents = [...agentManager().agents]
-      .filter(({ config }) => isDoomed(config) && !otherOrgs.has(config.orgId ?? ''))
-      .map(({ config }) => config.id)
-    for (const agentId of agents) {
+    const deleted = new Set<string>()
+    const deleteAgent = (agentId: string) => {
+      if (deleted.has(agentId)) return
+      deleted.add(agentId)
       try {
         agentManager().deleteAgent(agentId)
       } catch (error) {
         log(`[deleteOrg] failed to delete agent ${agentId}: ${errorMessage(error)}`)
       }
     }
+    for (const agentId of this.#findWhatGoesWithOrg(orgId).agents) {
+      deleteAgent(agentId)
+      await nextTurn()
+    }
+    // The chart may have changed meanwhile.
+    const { chart, org, divisions, departments, isDoomed, agents } = this.#findWhatGoesWithOrg(orgId)
+    for (const agentId of agents) deleteAgent(agentId)
     sections.removeSections(divisions.union(departments))
     orgFiles.write('departments.json', without(orgFiles.requireDepartments(), departments)) // the agents have left them
     orgFiles.write('divisions.json', without(chart.divisions, divisions))
@@ -125,7 +125,27 @@ export class OrgChartOperations {
     }
     this.#tellChannels('onOrgDeleted', () => channelSeeder().onOrgDeleted(orgId))
     agentManager().broadcastStatus()
-    return { deletedAgentIds: agents, deletedDivisionIds: [...divisions], deletedDepartmentIds: [...departments] }
+    return {
+      deletedAgentIds: [...deleted],
+      deletedDivisionIds: [...divisions],
+      deletedDepartmentIds: [...departments],
+    }
+  }
+
+  #findWhatGoesWithOrg(orgId: string) {
+    const chart = this.#requireListedChart()
+    const org = find(chart.orgs, orgId, 'Org')
+    if (chart.orgs.length <= 1) throw new Error('Cannot delete the last organization')
+    if (org.isDefault) throw new Error('Cannot delete the default organization')
+    const divisions = new Set(chart.divisions.filter((division) => division.orgId === orgId).map(({ id }) => id))
+    const isDoomed = (unit: { orgId?: string; divisionId?: string }) =>
+      unit.orgId === orgId || divisions.has(unit.divisionId ?? '')
+    const departments = new Set(chart.departments.filter(isDoomed).map(({ id }) => id))
+    const otherOrgs = new Set(chart.orgs.map(({ id }) => id).filter((id) => id !== orgId))
+    const agents = [...this.#dependencies.agentManager().agents]
+      .filter(({ config }) => isDoomed(config) && !otherOrgs.has(config.orgId ?? ''))
+      .map(({ config }) => config.id)
+    return { chart, org, divisions, departments, isDoomed, agents }
   }
 
   moveAgentToOrg(agentId: string, orgId: string): { divisionId: string; divisionName: string } {

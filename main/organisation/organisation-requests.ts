@@ -1,6 +1,6 @@
 /** What the pages ask of the organisation. Refusals cross as sentences; those of changes to the chart are logged, too. */
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
+import { errorMessage, settle } from '../../window-bridge/result.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { OrganisationMemories } from '../memory/index.ts'
@@ -103,7 +103,13 @@ function answerChartRequests(answer: AnswerRequest, dependencies: Dependencies) 
   answer('dori:rename-org', (id, name) =>
     outcome(() => ({ org: chart.renameOrg(id, name) }), logged(`RENAME_ORG failed: id=${quote(id)} ->`)),
   )
-  answer('dori:delete-org', (id) => outcome(() => chart.deleteOrg(id), logged(`DELETE_ORG failed: id=${quote(id)} ->`)))
+  answer('dori:delete-org', async (id) => {
+    const deletion = await settle(chart.deleteOrg(id))
+    if (deletion.ok) return { ...deletion.value, success: true as const }
+    const { error } = deletion
+    logged(`DELETE_ORG failed: id=${quote(id)} ->`)(error)
+    return { success: false as const, error }
+  })
   answer('dori:move-agent-to-org', (agentId, orgId) =>
     outcome(
       () => chart.moveAgentToOrg(agentId, orgId),

@@ -174,12 +174,12 @@ test('departments move with their people, and names choose within one organisati
   assert.deepEqual([ada.orgId, ...placeInList()], [orgId, [orgId, 'General']])
   assert.deepEqual([memories.get('agent', ada.id, 'pet')?.value, memories.list('agent', ada.id).length], ['a dog', 2])
   assert.equal(memories.search('dog', { scope: 'agent', scopeId: ada.id }).length, 1)
-  assert.deepEqual(orgChartOperations.deleteOrg(orgId).deletedAgentIds, [ada.id])
+  assert.deepEqual((await orgChartOperations.deleteOrg(orgId)).deletedAgentIds, [ada.id])
   assert.deepEqual(
     [organisationMemories.memoryService, memories].flatMap(({ baseDir }) => listScopeDatabases(baseDir)),
     [],
   )
-  assert.throws(() => orgChartOperations.deleteOrg('default-org'), /Cannot delete the last organization/)
+  await assert.rejects(orgChartOperations.deleteOrg('default-org'), /Cannot delete the last organization/)
 })
 
 test('a deleted section takes neither work nor seat from those whom it lists, and leaves divisions alone', async (t) => {
@@ -210,7 +210,10 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
   // Who has gone over to another organisation is not deleted with the old one.
   managerSeats.assignManager('division', division('Quality').id, eve.id)
   managerSeats.assignManager('org', orgId, chief.id)
-  assert.deepEqual([eve.orgId, orgChartOperations.deleteOrg(orgId).deletedAgentIds], ['default-org', [chief.id]])
+  assert.deepEqual(
+    [eve.orgId, (await orgChartOperations.deleteOrg(orgId)).deletedAgentIds],
+    ['default-org', [chief.id]],
+  )
   assert.equal(eve.sectionId, 'general')
 })
 
