@@ -21,7 +21,7 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
 
   const { office: Office, [activePage]: Page } = PAGE_MAP
   return (
-    <PanelPage className="dashboard">
+    <PanelPage label="Agent Dashboard" className="dashboard">
       <header>
         {mayShowSidebar && (
           <Button

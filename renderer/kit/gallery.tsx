@@ -136,7 +136,7 @@ function RailIcons() {
   return (
     <Section title="PanelPage with a rail of the dashboard, SidePanel">
       <Surface look="panel">
-        <PanelPage>
+        <PanelPage label="Dashboard">
           {[icons.tiles, icons.office, icons.network, icons.people, ChatsIcon, icons.chrome, icons.mail, BrainIcon].map(
             (icon, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the icons never move.

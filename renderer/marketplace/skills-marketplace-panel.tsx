@@ -20,7 +20,7 @@ export function SkillsMarketplacePanel() {
   const { buildYourOwn, loadMarketplace, closeSkillsMarketplace } = useSessionStore.getState()
   const count = activeTab === 'skills' ? skillCount : agentCount
   return (
-    <PanelPage className="marketplace">
+    <PanelPage label="Marketplace" className="marketplace">
       <header>
         <h2>Marketplace</h2>
         <Tabs label="What to look for" options={TABS} value={activeTab} onChange={setActiveTab} />

@@ -37,7 +37,7 @@ export function OrbManagerPanel() {
     clearError()
   }
   return (
-    <PanelPage className="orb-manager">
+    <PanelPage label="Orbs" className="orb-manager">
       <header>
         <OrbIcon size={14} color="var(--tarvio-accent)" />
         <h2>Orbs</h2>

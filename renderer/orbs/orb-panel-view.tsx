@@ -14,7 +14,7 @@ export function OrbPanelView({ orbId, onClose }: OrbPanelViewProps) {
     (state) => state.installedOrbs.find(({ manifest }) => manifest.id === orbId)?.manifest.name ?? orbId,
   )
   return (
-    <PanelPage className="orb-panel">
+    <PanelPage label={name} className="orb-panel">
       <header>
         <h2>
           <OneLine>{name}</OneLine>

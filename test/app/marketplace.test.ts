@@ -38,6 +38,7 @@ test('skills and agents are found, brought in and used without a network, by key
 
   await tabTo(page, 'Marketplace')
   await page.keyboard.press('Enter')
+  await page.getByRole('region', { name: 'Marketplace' }).and(page.locator(':focus')).waitFor()
   await page.getByRole('button', { name: 'pptx' }).waitFor()
   await expectAccessible(page)
   await tabTo(page, 'Search skills...')

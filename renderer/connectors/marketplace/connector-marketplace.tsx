@@ -58,7 +58,7 @@ export function ConnectorMarketplace({ onClose }: { onClose: () => void }) {
   }, [typed])
 
   return (
-    <PanelPage className="connector-marketplace">
+    <PanelPage label="Connectors" className="connector-marketplace">
       <header>
         <h2>Connectors</h2>
         <Button size="small" icon={icons.add} onClick={() => setAdding(true)}>
