@@ -18,7 +18,7 @@ export type BuiltinTool = {
   name: string
   /** Tells the model what the tool does, and when it must or must not use it. */
   description: string
-  /** A JSON schema. Nobody checks the arguments against it: each tool reads what it gets with care. */
+  /** A JSON schema. Arguments that don't fit it reach the tool all the same: each reads what it gets with care. */
   parameters: ToolParameters
   execute(args: ToolArguments, turn: ToolTurn): Promise<ToolOutput> | ToolOutput
   /** For the log, when the tool is one of an MCP server. */
@@ -31,7 +31,7 @@ type ToolParameters = {
   required: string[]
 }
 
-/** As the model wrote them; an empty record when that was no JSON. */
+/** As the model meant them; an empty record when that was no JSON. */
 export type ToolArguments = Record<string, unknown>
 
 /**

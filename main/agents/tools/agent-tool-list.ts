@@ -1,5 +1,4 @@
 /** The tools that an agent's model is offered in a run. `main/services/agent-tools.ts` says what carries them out. */
-import { isRecord } from '../../../window-bridge/shapes.ts'
 import { isCoordinatorModeAgent } from '../agent-roles.ts'
 import type { AgentToolCatalogue } from '../runtime/run/agent-parts.ts'
 import { type AgentTool, toolTextResult } from '../runtime/run/tools/agent-tool.ts'
@@ -74,7 +73,6 @@ export class AgentToolList implements AgentToolCatalogue {
         label,
         description,
         parameters: { type: 'object', properties, required },
-        prepareArguments: withoutNulls,
         async execute(_toolCallId, params) {
           const answer = await execute(params, setting)
           return typeof answer === 'string' ? toolTextResult(answer) : answer
@@ -82,11 +80,6 @@ export class AgentToolList implements AgentToolCatalogue {
       },
     ]
   }
-}
-
-/** Where a text is required, the check would make "null" of one, and a file might then hold that. */
-function withoutNulls(args: unknown): unknown {
-  return isRecord(args) ? Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null)) : args
 }
 
 function describeOffering(setting: ToolSetting, mode: 'current' | 'worker'): Offering {

@@ -4,6 +4,7 @@ import type { ChatImageAttachment, ToolAttachment } from '../../../window-bridge
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import type { MediaInToolOutput } from '../../model-text/media-in-tool-output.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
@@ -65,7 +66,7 @@ export class ToolCalls {
     const madeSince = mcp ? Date.now() - CLOCK_TOLERANCE_MS : 0
     if (mcp) log(`[mcp] calling tool ${mcp.toolName} on server ${mcp.serverId}`)
     try {
-      const output = await tool.execute(parseToolArguments(args) ?? {}, turn)
+      const output = await tool.execute(readMeantArguments(parseToolArguments(args) ?? {}, tool.parameters), turn)
       const outcome = await this.#read(name, output, madeSince)
       if (mcp) log(`[mcp] tool ${mcp.toolName} ${describeMcpOutcome(output, outcome.result)}`)
       return outcome

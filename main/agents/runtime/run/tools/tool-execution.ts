@@ -1,6 +1,8 @@
 /** Shows the tools of a run at work, tells the model of their failures, and ends them with the run. */
 import { errorMessage } from '../../../../../window-bridge/result.ts'
+import { isRecord } from '../../../../../window-bridge/shapes.ts'
 import { cutText } from '../../../../cut-text.ts'
+import { readMeantArguments } from '../../../../model-text/meant-arguments.ts'
 import { ToolReflection } from '../../tool-reflection.ts'
 import { recordToolCallEvent } from '../../tracing/trace-span.ts'
 import type { AgentRun } from '../agent-run.ts'
@@ -22,6 +24,8 @@ export function createToolWrapper(run: AgentRun, reports: RunReports): (tool: Ag
     return {
       ...tool,
       label,
+      // The check that follows would make "null" of a null, and a list with one entry of a list that was written as text.
+      prepareArguments: (args) => (isRecord(args) ? readMeantArguments(args, tool.parameters) : args),
       async execute(toolCallId, params) {
         const startedAt = performance.now()
         const activityIcons = run.recordToolActivity(name, toolCallId, params)

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { readMeantArguments } from './meant-arguments.ts'
+
+const properties = {
+  text: { type: 'string' },
+  flag: { type: 'boolean' },
+  count: { type: 'number' },
+  whole: { type: 'integer' },
+  list: { type: 'array', items: { type: 'string' } },
+  record: { type: 'object' },
+  clearable: { anyOf: [{ type: 'string' }, { type: 'null' }] },
+  several: { type: ['array', 'null'] },
+  open: {},
+}
+
+const cases: [written: object, meant: object][] = [
+  [
+    { flag: 'False', count: '2.5', whole: ' 30 ', list: '["a","b"]', record: '{"a":1}', several: '[]' },
+    { flag: false, count: 2.5, whole: 30, list: ['a', 'b'], record: { a: 1 }, several: [] },
+  ],
+  [
+    { text: null, flag: null, list: '', clearable: null, open: null },
+    { clearable: null, open: null },
+  ],
+  [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
+  [{ flag: 'maybe', count: '60s', list: 'a', record: '[1]', several: 'null' }, null!],
+]
+
+test('arguments are read as what they are meant to be', () => {
+  for (const [written, meant] of cases) {
+    assert.deepEqual(readMeantArguments({ ...written }, { type: 'object', properties }), meant ?? written)
+  }
+})
