@@ -74,7 +74,8 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   await open('Ada')
   const reports = page.getByRole('listitem').filter({ hasText: 'Three tulips.' })
   await reports.first().waitFor()
-  const untilDrawn = () => page.evaluate('new Promise(requestAnimationFrame)')
+  // The first call comes before the page is laid out.
+  const untilDrawn = () => page.evaluate('new Promise((go) => requestAnimationFrame(() => requestAnimationFrame(go)))')
   await untilDrawn()
   const prompt = page.getByRole('textbox', { name: 'Prompt to follow' })
   await prompt.focus()
