@@ -21,6 +21,7 @@ import {
 import type { AppHost, AppWindow, SystemHost, Updater } from '../desktop-shell.ts'
 import { KeyringSecrets } from '../linux/keyring-secrets.ts'
 import { openAtLogin, opensAtLogin } from '../linux/open-at-login.ts'
+import { goThroughProxy } from '../user-proxy.ts'
 import { loadUpdater } from './updater.ts'
 
 const IS_MAC = process.platform === 'darwin'
@@ -30,6 +31,7 @@ export function createSystemHost(host: AppHost): SystemHost {
   /** Without a reference of ours the icon and the clicks on a notification would soon be gone. */
   const inUse = new Set<Tray | Notification>()
   let updater: Updater | null = null
+  goThroughProxy(process.env) // what is not sent with `fetch` below knows nothing of the system's
   app.on('will-quit', () => {
     if (app.isReady()) globalShortcut.unregisterAll()
   })

@@ -3,6 +3,7 @@
  * what people write there to the app. This is its composition root.
  */
 import { join } from 'node:path'
+import { goThroughProxy } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { resolveUserDataPath } from '../app/accounts/user-data-path.ts'
 import { type ExternalChannelAccount, ExternalChannelStore } from '../channels/external/external-channel-store.ts'
@@ -31,6 +32,7 @@ const log = (message: string) => console.log(message)
 const now = Date.now
 
 async function start() {
+  goThroughProxy(process.env)
   const controlServer = new ControlServer()
   try {
     await controlServer.listen(DAEMON_PORT)

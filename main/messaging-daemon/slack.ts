@@ -1,5 +1,6 @@
 /** A bot in a Slack workspace, over Slack's socket mode: the workspace's events come through a connection that we open. */
 import WebSocket from 'ws'
+import { webSocketAgent } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { describeFetchFailure } from '../fetch-failure.ts'
@@ -100,7 +101,7 @@ type Socket = { botId: string; workspace: string | null; host: ConnectorHost; si
 
 /** Returns when Slack wants to be connected anew, which it does every few hours. */
 async function serveSocket(address: string, { botId, workspace, host, signal }: Socket): Promise<void> {
-  const socket = new WebSocket(address, { handshakeTimeout: REQUEST_TIMEOUT_MS })
+  const socket = new WebSocket(address, { handshakeTimeout: REQUEST_TIMEOUT_MS, agent: webSocketAgent(address) })
   const ended = Promise.withResolvers<void>()
   let isAnswering = true
   const heartbeat = setInterval(() => {

@@ -3,6 +3,7 @@
  * of all other chats nothing is read, stored or answered.
  */
 import type { IncomingMessage } from 'node:http'
+import type { Agent as HttpsAgent } from 'node:https'
 import {
   type AnyMessageContent,
   type AuthenticationCreds,
@@ -18,6 +19,7 @@ import {
   type WASocket,
   type WAVersion,
 } from 'baileys'
+import { webSocketAgent } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { CredStore } from '../messaging/credential-store.ts'
 import { outsideAddress } from '../outside-address.ts'
@@ -61,9 +63,11 @@ export class WhatsAppConnector implements Connector {
     const creds = await readWhatsAppCredentials(credentials)
     if (signal.aborted) return
     const keys = new WhatsAppKeys(keysPath, log)
+    const address = outsideAddress(SERVER)
     const socket = makeWASocket({
       auth: { creds, keys },
-      waWebSocketUrl: outsideAddress(SERVER),
+      waWebSocketUrl: address,
+      agent: webSocketAgent(address) as HttpsAgent, // the library's type knows no other kind
       logger: SILENT,
       ...(this.#version && { version: this.#version }),
       syncFullHistory: false,

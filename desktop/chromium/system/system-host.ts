@@ -2,12 +2,12 @@ import { dirname, join, resolve } from 'node:path'
 import type { Launch, SystemHost } from '../../desktop-shell.ts'
 import { KeyringSecrets } from '../../linux/keyring-secrets.ts'
 import { openAtLogin, opensAtLogin } from '../../linux/open-at-login.ts'
+import { goThroughProxy } from '../../user-proxy.ts'
 import type { AppPages } from '../app-pages.ts'
 import { Choosers } from './choosers/choosers.ts'
 import { Clipboard } from './clipboard.ts'
 import { Notifications } from './notifications.ts'
 import { openWithSystem } from './open-with-system.ts'
-import { goThroughProxy } from './user-proxy.ts'
 import { WakeWatch } from './wake-watch.ts'
 
 type Dependencies = {

@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, pipeline } from '@huggingface/transformers'
+import { goThroughProxy } from '../../../desktop/user-proxy.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
 import { removeLeftovers } from '../../files/remove-leftovers.ts'
@@ -16,6 +17,7 @@ const MAX_TEXT_LENGTH = 20_000
 const UNFINISHED_NAME = /\.tmp\.(\d+)\.-?[0-9a-z]+$/
 
 tellLoaded()
+goThroughProxy(process.env)
 const { modelsFolder, remoteHost } = workerData as EmbeddingModelFiles
 env.cacheDir = modelsFolder
 env.remoteHost = remoteHost

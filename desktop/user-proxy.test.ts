@@ -3,9 +3,10 @@ import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
-import { goThroughProxy } from './user-proxy.ts'
+import WebSocket from 'ws'
+import { goThroughProxy, webSocketAgent } from './user-proxy.ts'
 
-test('requests go through the proxy of the user, those to this computer do not', async (t) => {
+test('requests and web sockets go through the proxy of the user, those to this computer do not', async (t) => {
   const own = createServer((_request, response) => response.end('own'))
   const proxy = createServer().on('connect', (_request, socket) => {
     socket.write('HTTP/1.1 200 OK\r\n\r\n')
@@ -18,11 +19,17 @@ test('requests go through the proxy of the user, those to this computer do not',
     own.closeAllConnections()
   })
 
-  goThroughProxy({ http_proxy: `http://127.0.0.1:${proxyPort}` })
+  const proxyAddress = `http://127.0.0.1:${proxyPort}`
+  goThroughProxy({ http_proxy: proxyAddress, https_proxy: proxyAddress })
   const read = async (address: string) => (await fetch(address)).text()
   assert.equal(await read('http://service.test/'), 'proxy')
   assert.equal(await read(`http://127.0.0.1:${ownPort}/`), 'own')
   assert.equal(await read(`http://localhost:${ownPort}/`), 'own')
+
+  const tunnel = once(proxy, 'connect')
+  const address = 'wss://service.test/'
+  new WebSocket(address, { agent: webSocketAgent(address) }).on('error', () => {})
+  assert.equal((await tunnel)[0].url, 'service.test:443')
 
   const otherKind = () => goThroughProxy({ http_proxy: 'socks5://127.0.0.1:1' })
   assert.doesNotThrow(otherKind, 'a proxy of another kind is no reason not to start')
