@@ -12,7 +12,7 @@ async function talk(...pieces: (string | Buffer)[]): Promise<string> {
   const server = {
     name: 'test',
     version: '1',
-    listTools: () => [],
+    listTools: () => [{ name: 'echo', description: '', inputSchema: { properties: { text: { type: 'string' } } } }],
     async callTool(name: string, { text }: Record<string, unknown>, signal: AbortSignal) {
       if (name === 'wait') await once(signal, 'abort')
       await nextTurn() // the input has ended by then
@@ -63,6 +63,12 @@ test('messages may come behind headers, and are answered so', async () => {
   for (const cut of [5, 40, sent.length - 3]) {
     assert.equal(await talk(sent.subarray(0, cut), sent.subarray(cut)), frame(echoed(0, 'é')) + frame(echoed(1, '😀')))
   }
+})
+
+test('a client that has seen the tools may spell an argument in its own way', async () => {
+  const list = JSON.stringify({ jsonrpc: '2.0', id: 0, method: 'tools/list' })
+  const answer = await talk(`${list}\n`, `${echo(1, 'a').replace('"text"', '"TEXT"')}\n`)
+  assert.ok(answer.endsWith(`${echoed(1, 'a')}\n`))
 })
 
 test('failures carry a code; notifications are not answered, but may take a call back', async () => {

@@ -5,6 +5,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+import { readMeantArguments } from '../model-text/meant-arguments.ts'
 import { MessageFraming } from './message-framing.ts'
 
 export type McpTool = { name: string; description: string; inputSchema: object }
@@ -36,6 +37,7 @@ export async function serveMcp(server: McpServer, input: Readable, output: Writa
   const framing = new MessageFraming()
   const running = new Set<Promise<void>>()
   const requests = new Map<unknown, AbortController>()
+  const schemas: Schemas = new Map()
   const receive = (text: string) => {
     for (const message of parseMessages(text)) {
       const answered = answer(message).finally(() => running.delete(answered))
@@ -51,7 +53,7 @@ export async function serveMcp(server: McpServer, input: Readable, output: Writa
     }
     const request = new AbortController()
     requests.set(id, request)
-    const reply = await handle(server, method, params, request.signal).then(
+    const reply = await handle({ server, schemas }, method, params, request.signal).then(
       (result) => ({ result }),
       (error) => ({
         error: { code: error instanceof McpError ? error.code : TOOL_FAILED, message: errorMessage(error) },
@@ -71,8 +73,11 @@ export async function serveMcp(server: McpServer, input: Readable, output: Writa
   await Promise.all(running)
 }
 
+/** Those of the tools that the client has seen, by their names. */
+type Schemas = Map<string, object>
+
 async function handle(
-  server: McpServer,
+  { server, schemas }: { server: McpServer; schemas: Schemas },
   method: unknown,
   params: Record<string, unknown>,
   signal: AbortSignal,
@@ -88,14 +93,16 @@ async function handle(
     }
     case 'ping':
       return {}
-    case 'tools/list':
-      return { tools: await server.listTools() }
-    case 'tools/call':
-      return server.callTool(
-        typeof params.name === 'string' ? params.name : '',
-        isRecord(params.arguments) ? params.arguments : {},
-        signal,
-      )
+    case 'tools/list': {
+      const tools = await server.listTools()
+      for (const { name, inputSchema } of tools) schemas.set(name, inputSchema)
+      return { tools }
+    }
+    case 'tools/call': {
+      const name = isText(params.name) ? params.name : ''
+      const args = isRecord(params.arguments) ? params.arguments : {}
+      return server.callTool(name, readMeantArguments(args, schemas.get(name) ?? {}), signal)
+    }
     default:
       throw new McpError(MCP_METHOD_NOT_FOUND, `Method not found: ${method}`)
   }

@@ -12,6 +12,8 @@ const properties = {
   clearable: { anyOf: [{ type: 'string' }, { type: 'null' }] },
   several: { type: ['array', 'null'] },
   open: {},
+  channel_id: { type: 'string' },
+  choice: { type: 'string', enum: ['support', 'stand_aside'] },
 }
 
 const cases: [written: object, meant: object][] = [
@@ -23,6 +25,11 @@ const cases: [written: object, meant: object][] = [
     { text: null, flag: null, list: '', clearable: null, open: null },
     { clearable: null, open: null },
   ],
+  [
+    { channelId: 'a', Choice: 'STAND ASIDE' },
+    { channel_id: 'a', choice: 'stand_aside' },
+  ],
+  [{ channelId: 'a', channel_id: 'b', choice: 'against' }, null!],
   [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
   [{ flag: 'maybe', count: '60s', list: 'a', record: '[1]', several: 'null' }, null!],
 ]

@@ -1,20 +1,41 @@
-/** Models write lists, numbers and flags as text, and null for what they leave out: "false" would count as a yes. */
+/**
+ * Reads the arguments of a tool call as its schema means them. Models write lists, numbers and flags as text, where "false" would
+ * count as a yes, and null for what they leave out. They also take a name or a choice from their instructions, which spell some
+ * in another way: `channelId` for `channel_id`, SUPPORT for "support".
+ */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 
-/** The arguments of a tool call in the types that its schema names, as far as they can be read so. */
+/** What can't be read so stays as it was written. */
 export function readMeantArguments(args: Record<string, unknown>, parameters: object): Record<string, unknown> {
   const { properties } = parameters as { properties?: unknown }
   const schemas = isRecord(properties) ? properties : {}
-  const read = Object.entries(args).flatMap(([name, value]) => {
-    const types = Object.hasOwn(schemas, name) ? typesOf(schemas[name]) : []
+  const read = Object.entries(args).flatMap(([written, value]) => {
+    const name = findName(written, args, schemas)
+    const schema = Object.hasOwn(schemas, name) ? schemas[name] : undefined
+    const types = typesOf(schema)
     if (types.length === 0) return [[name, value]]
     if (value === null && !types.includes('null')) return []
-    if (!isText(value) || types.includes('string')) return [[name, value]]
+    if (!isText(value)) return [[name, value]]
+    if (types.includes('string')) return [[name, readChoice(value, schema)]]
     return value.trim() ? [[name, readText(value, types)]] : []
   })
   return Object.fromEntries(read)
 }
+
+function findName(written: string, args: object, schemas: object): string {
+  if (Object.hasOwn(schemas, written)) return written
+  const meant = Object.keys(schemas).find((name) => withoutSpelling(name) === withoutSpelling(written))
+  return meant && !Object.hasOwn(args, meant) ? meant : written
+}
+
+function readChoice(text: string, schema: unknown): string {
+  const choices = isRecord(schema) && Array.isArray(schema['enum']) ? schema['enum'].filter(isText) : []
+  if (choices.includes(text)) return text
+  return choices.find((choice) => withoutSpelling(choice) === withoutSpelling(text)) ?? text
+}
+
+const withoutSpelling = (word: string) => word.replace(/[\s_-]/g, '').toLowerCase()
 
 function typesOf(schema: unknown): unknown[] {
   if (!isRecord(schema)) return []
