@@ -195,6 +195,17 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
     },
     required: ['channel_id'],
   },
+  record_deliberation_position: {
+    method: 'agent_record_deliberation_position',
+    caller: ACTOR,
+    description: 'Records where you stand in a deliberation, without posting a message.',
+    parameters: {
+      deliberation_session_id: text('Id of the deliberation, as in your task.'),
+      position: { type: 'string', enum: ['support', 'block', 'stand_aside', 'open'], description: 'Your stance.' },
+      blocking_issue: text('What stands in the way, in a sentence. Required when you block.'),
+    },
+    required: ['deliberation_session_id', 'position'],
+  },
 
   set_active_task: {
     method: 'agent_set_active_task',

@@ -52,7 +52,7 @@ test('work is handed in and judged by those for whom the CLIs work, whatever the
   const offered = (await openCli(worker.id)('tools/list')).tools?.map(({ name }) => name.startsWith('eb_'))
   assert.deepEqual(
     [false, true].map((isOfBrowser) => offered?.filter((own) => own === isOfBrowser).length),
-    [42, 19],
+    [43, 19],
   )
 
   const report = { title: 'Week 12', summary: 'Sales: 12', agent_id: boss.id }

@@ -101,6 +101,7 @@ export function createAgentsInChannels(dependencies: Dependencies) {
       agentChannelPosting,
       channelWaitStore,
       activeTasks,
+      channelDeliberationEngine,
     }),
   }
 }

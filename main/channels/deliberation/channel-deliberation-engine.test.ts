@@ -136,7 +136,10 @@ test('one conclusion is asked for, although the last supporter also records its 
 })
 
 test('a declared position holds whatever the reasons read like', async () => {
-  const { post, channelDeliberationEngine, runs, pass, asked, session } = startDeliberation(['Anna', 'Bruno'])
+  const { post, channelDeliberationEngine, channelBridgeMethods, runs, pass, asked, session } = startDeliberation([
+    'Anna',
+    'Bruno',
+  ])
   const declare = (agentId: string) =>
     channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId, position: 'support' })
   await pass(0)
@@ -145,7 +148,10 @@ test('a declared position holds whatever the reasons read like', async () => {
   declare('anna')
   post('anna', 'The numbers are in the table.')
   ofAnna!.end()
-  declare('bruno')
+  const stance = { deliberation_session_id: session().id, position: 'SUPPORT' }
+  const { agent_record_deliberation_position: declareFromCli } = channelBridgeMethods
+  assert.ok('error' in (await declareFromCli({ ...stance, agent_id: 'stranger' })))
+  assert.equal((await declareFromCli({ ...stance, agent_id: 'bruno' }))['ok'], true)
   await pass(0)
   assert.deepEqual(asked(), ['anna concludes'])
 })
