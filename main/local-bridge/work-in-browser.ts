@@ -32,5 +32,6 @@ export async function workInBrowser(
 
 function describeFailure(result: BrowserToolResult): string {
   const { success: _, recent_actions_summary: __, debug: ___, ...failure } = result
-  return `${recentActions(result)}${JSON.stringify(failure, null, 2)}`
+  // The browser's own error names a tool as agents without a coding CLI once had it.
+  return `${recentActions(result)}${JSON.stringify(failure, null, 2)}`.replaceAll('browser_navigate', 'eb_navigate')
 }

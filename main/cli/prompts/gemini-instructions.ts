@@ -13,6 +13,8 @@ export function geminiInstructions({ tools, hasDesktopController, platform }: Su
   const desktopRule = hasDesktopController
     ? `For complex ${desktopTasks} that require multi-step visual navigation, call control_computer with the whole goal. If it reports unavailable or fails immediately, fall back to cua_* and continue.`
     : `control_computer is unavailable in this environment; use cua_* for ${desktopTasks} that need visual interaction.`
+  // It may use them, but no server has any by now.
+  const existing = tools.filter((tool) => !tool.startsWith('browser_'))
   return `${BRIDGE_CHAT_PROMPT}
 
 You are running inside Tarvio, a desktop AI agent platform. You have MCP tools — USE THEM.
@@ -27,7 +29,7 @@ CRITICAL BEHAVIOR RULES:
 - ${desktopRule}
 - Never reveal provider/model/tool/router details in user-facing replies. Do not mention internal tool names, MCP, control_computer, screenshots, click/type primitives, or routing. Report only the visible result.
 
-TOOLS (tarvio_cua MCP): ${tools.join(', ')}.
+TOOLS (tarvio_cua MCP): ${existing.join(', ')}.
 
 For websites, use eb_* tools. For recurring work, create a local Tarvio agent with tarvio_spawn_agent. For native desktop work, use the heavier desktop controller when available for complex multi-step visual tasks and direct screen primitives for smaller actions.
 
