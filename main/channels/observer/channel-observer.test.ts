@@ -153,7 +153,18 @@ const clis: [adapterType: string, command: string, ...args: string[]][] = [
     'codex_local',
     ...['codex', 'exec', '--json', '--model', 'gpt-5.4-mini', '--sandbox', 'read-only', '--skip-git-repo-check', '-'],
   ],
-  ['gemini_local', ...['gemini', '--output-format', 'stream-json', '--model', 'gemini-2.5-flash', '--no-sandbox']],
+  [
+    'gemini_local',
+    ...[
+      'gemini',
+      '--output-format',
+      'stream-json',
+      '--model',
+      'gemini-2.5-flash',
+      '--no-sandbox',
+      '--allowed-mcp-server-names=none',
+    ],
+  ],
 ] as [string, string, ...string[]][]
 for (const [adapterType, ...commandLine] of clis) {
   test(`${commandLine[0]} judges a message without being able to do anything`, async () => {

@@ -8,7 +8,7 @@ import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import type { CodexKey } from '../codex-key.ts'
-import { GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
+import { GEMINI_ENVIRONMENT, GEMINI_WITHOUT_SERVERS } from '../gemini-environment.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { ClaudeRunParser, CodexRunParser, GeminiRunParser } from '../output/cli-run-parser.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -138,7 +138,7 @@ export class LocalExecutors {
           ...['--output-format', 'stream-json'],
           ...(sessionId ? ['--resume', sessionId] : []),
           ...['--model', model],
-          ...(verifyOnly ? [] : allowed),
+          ...(verifyOnly ? [GEMINI_WITHOUT_SERVERS] : allowed),
           ...['--include-directories', tmpdir(), '--no-sandbox'],
         ],
         createParser: () => new GeminiRunParser(),
