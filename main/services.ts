@@ -101,7 +101,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   })
   const connectorUpdates = createConnectorUpdates({
     ...connectors,
-    cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
+    cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager, cliChats.claudeDaemon],
     attempt,
   })
   const connectorLinks = createConnectorLinks({ ...connectors, ...connectorUpdates, frame })

@@ -3,8 +3,8 @@ import type { Attempt } from './attempt.ts'
 
 type Dependencies = {
   broadcastConnectorStates: () => void
-  /** Their CLIs read the connectors from a file that each of them writes. */
-  cliManagers: CliSessions[]
+  /** Their CLIs learn of the connectors' tools when they start. */
+  cliManagers: Pick<CliSessions, 'notifyConnectorStateChanged'>[]
   attempt: Attempt
 }
 

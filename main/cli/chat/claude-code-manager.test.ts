@@ -138,6 +138,18 @@ test('a live session takes over another model, and hears what others have said i
   )
 })
 
+test('a service that the user connects is there for the next message of the same conversation', async (t) => {
+  const { begin, send, ends, read, claudeCodeManager } = await openTab(t)
+  send('Read my mail')
+  await until(() => ends().length)
+  assert.doesNotMatch(read('arguments'), /--resume/)
+  claudeCodeManager.notifyConnectorStateChanged()
+  await begin()
+  send('Now?')
+  await until(() => ends().length === 2)
+  assert.match(read('arguments'), /^--resume\ns$/m)
+})
+
 test('a session begins and answers though the conversation holds a zero byte and half an emoji', async (t) => {
   const { send, ends, lines, read } = await openTab(t, { digest: 'User: Show it\n\n[Tool: shell → a\0b]' })
   send('\ud83d')

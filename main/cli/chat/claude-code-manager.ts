@@ -75,6 +75,10 @@ type Tab = {
   started: Promise<string | undefined>
   /** Absent while it is being started. */
   session?: ClaudeCodeSession
+  /** By which Claude Code knows the conversation. */
+  conversation?: string
+  /** The user has connected or disconnected a service since the session began, which reads their tools only then. */
+  hasOldTools?: boolean
   /** In which the session works by now. */
   liveMode: string
   exchange?: Exchange
@@ -116,6 +120,10 @@ export class ClaudeCodeManager implements CliSessions {
       current.digest = digest
       if (model && model !== current.model) current.session?.setModel(model)
       current.model = model || current.model
+      if (current.hasOldTools && !current.isAtWork && !current.session?.isAnswering) {
+        const error = await this.#renewTools(tabId, current)
+        if (error) return { error }
+      }
       log(`Reusing existing session for tab=${tabId}`)
       return { sessionId: 'reuse' }
     }
@@ -170,8 +178,9 @@ export class ClaudeCodeManager implements CliSessions {
     this.#dependencies.notes.leaveAccount()
   }
 
-  /** For sessions to come: those that live have read the file. */
+  /** Sessions that live get the new tools with their next message. */
   notifyConnectorStateChanged(): void {
+    for (const tab of this.#tabs.values()) tab.hasOldTools = true
     this.#writeMcpConfig()
   }
 
@@ -236,6 +245,16 @@ export class ClaudeCodeManager implements CliSessions {
     return this.#tabs.get(tabId)?.session?.questions ?? []
   }
 
+  /** The conversation goes on in another process. */
+  #renewTools(tabId: string, tab: Tab): Promise<string | undefined> {
+    this.#dependencies.log(`Connected services changed, starting the session of tab=${tabId} anew`)
+    tab.session?.destroy()
+    delete tab.session
+    Object.assign(tab, { hasOldTools: false, liveMode: tab.permissionMode })
+    tab.started = this.#begin(tabId, tab).catch(errorMessage)
+    return tab.started
+  }
+
   #workIn(tab: Tab, mode: string) {
     if (tab.liveMode !== mode) tab.session?.setPermissionMode(mode)
     tab.liveMode = mode
@@ -274,11 +293,12 @@ export class ClaudeCodeManager implements CliSessions {
     return session.start()
   }
 
-  #argumentsFor(tabId: string, { permissionMode, model }: Tab, systemPrompt: string): string[] {
+  #argumentsFor(tabId: string, { permissionMode, model, conversation }: Tab, systemPrompt: string): string[] {
     // After the plan, the same process works without asking, which it may only when it was allowed at its start.
     const mayStopAsking = permissionMode === 'plan' && this.#workingModes.get(tabId) === 'bypassPermissions'
     return [
       ...claudeStreamArguments(DISALLOWED_TOOLS),
+      ...(conversation ? ['--resume', conversation] : []),
       ...(model ? ['--model', model] : []),
       ...['--permission-mode', permissionMode],
       ...(mayStopAsking ? ['--allow-dangerously-skip-permissions'] : []),
@@ -295,6 +315,7 @@ export class ClaudeCodeManager implements CliSessions {
   #handle(tabId: string, tab: Tab, event: NormalizedEvent) {
     const { pacers, pushToOverlay, log } = this.#dependencies
     const { exchange } = tab
+    if ('sessionId' in event && event.sessionId) tab.conversation = event.sessionId
     if (event.type === 'error') log(`Session error: ${event.message}`)
     if (event.type === 'session_init') {
       this.#logScreenControl(event.tools)

@@ -26,7 +26,13 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-type Warm = { session: ClaudeCodeSession; events: EventQueue<NormalizedEvent>; conversation: string | null }
+type Warm = {
+  session: ClaudeCodeSession
+  events: EventQueue<NormalizedEvent>
+  conversation: string | null
+  /** The user has connected or disconnected a service since it began, which reads their tools only then. */
+  hasOldTools?: boolean
+}
 
 export class ClaudeDaemonProgram implements DaemonProgram {
   readonly #dependencies: Dependencies
@@ -46,7 +52,7 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     conversation: string | null,
     stopped: AbortSignal,
   ): AsyncGenerator<NormalizedEvent> {
-    const isKnown = conversation !== null && this.#warm?.conversation === conversation
+    const isKnown = conversation !== null && this.#warm?.conversation === conversation && !this.#warm.hasOldTools
     const warm = isKnown ? this.#warm : await this.#begin(conversation, stopped)
     if (stopped.aborted) return yield sessionDead(null, null)
     if (!warm) return yield NOT_AVAILABLE
@@ -66,6 +72,10 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     } finally {
       if (!end && this.#warm === warm) this.stop() // nobody wants the rest
     }
+  }
+
+  notifyConnectorStateChanged(): void {
+    if (this.#warm) this.#warm.hasOldTools = true
   }
 
   stop(): void {

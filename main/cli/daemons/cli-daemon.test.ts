@@ -95,6 +95,14 @@ for (const name of ['claudeDaemon', 'codexDaemon'] as const) {
   })
 }
 
+test('a service that the user connects is there for the next message from the phone', async (t) => {
+  const { claudeDaemon, read } = openDaemons(t)
+  await ask(claudeDaemon, 'telegram', 'wordA')
+  claudeDaemon.notifyConnectorStateChanged()
+  assert.deepEqual((await ask(claudeDaemon, 'telegram', 'wordB')).words, ['wordA', 'wordB'])
+  assert.equal(read('processes').trim().split('\n').length, 2, 'only a new process reads the tools anew')
+})
+
 test('a message that Claude Code had begun to work on is not sent again', async (t) => {
   const { claudeDaemon, read } = openDaemons(t)
   await ask(claudeDaemon, 'telegram', 'wordA')

@@ -32,6 +32,8 @@ export interface DaemonProgram {
   ): AsyncIterable<NormalizedEvent>
   /** Ends what stays up between two messages. */
   stop?(): void
+  /** For what stays up: its next message needs the tools of the services that are connected now. */
+  notifyConnectorStateChanged?(): void
 }
 
 type Dependencies = {
@@ -83,6 +85,10 @@ export class CliDaemon {
       this.#sends.splice(this.#sends.indexOf(send), 1)
       this.#passTurn()
     }
+  }
+
+  notifyConnectorStateChanged(): void {
+    this.#dependencies.program.notifyConnectorStateChanged?.()
   }
 
   /** For one thread, or for all, also for what still waits for its turn. */
