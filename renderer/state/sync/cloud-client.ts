@@ -12,6 +12,7 @@ import { type OpenStorage, WaitingChanges } from './waiting-changes.ts'
 
 const DEBOUNCE_MS = 500
 const SETTINGS_DEBOUNCE_MS = 1_500
+export const BATCH_SIZE = 100
 
 type SentOnce = Exclude<SyncResource, 'agents'>
 type AnyRow = SyncRows[SentOnce]
@@ -160,9 +161,13 @@ export class CloudClient implements CloudPush {
     if (!this.#user) return
     const { id, waiting } = this.#user
     const rows = waiting.agents.filter((row) => !this.#underWay.has(row))
-    if (rows.length === 0) return
     for (const row of rows) this.#underWay.add(row)
-    if ((await this.sendRows(id, 'agents', rows)) !== 'failed') waiting.removeAgents(rows)
+    // A thousand at once would take a slow line too long, each time anew.
+    for (let start = 0; start < rows.length; start += BATCH_SIZE) {
+      const batch = rows.slice(start, start + BATCH_SIZE)
+      if ((await this.sendRows(id, 'agents', batch)) === 'failed') break
+      waiting.removeAgents(batch)
+    }
     for (const row of rows) this.#underWay.delete(row)
   }
 
@@ -177,7 +182,7 @@ export class CloudClient implements CloudPush {
     this.#underWay.delete(record)
   }
 
-  /** In one request of their own. The user is the one whose rows they are, who may have left meanwhile. */
+  /** In requests of their own. The user is the one whose rows they are, who may have left meanwhile. */
   async sendRows<Resource extends SyncResource>(
     userId: string,
     resource: Resource,
@@ -185,8 +190,13 @@ export class CloudClient implements CloudPush {
   ): Promise<Delivery> {
     const waiting = this.#user?.waiting
     const delivery = await this.#send(userId, 'POST', `/sync/${resource}`, { items }, resource)
-    if (resource === 'agents' && delivery === 'accepted') await waiting?.noteSent(items as AgentSyncRow[])
-    return delivery
+    if (resource !== 'agents') return delivery
+    if (delivery === 'accepted') await waiting?.noteSent(items as AgentSyncRow[])
+    if (delivery !== 'refused' || items.length < 2) return delivery
+    // One that the cloud does not take keeps no other away.
+    const middle = Math.ceil(items.length / 2)
+    const first = await this.sendRows(userId, resource, items.slice(0, middle))
+    return first === 'failed' ? first : this.sendRows(userId, resource, items.slice(middle))
   }
 
   sendSettings(userId: string, record: SyncSettingsRecord): Promise<Delivery> {

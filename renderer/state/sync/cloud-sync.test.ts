@@ -156,6 +156,14 @@ test('an agent that the cloud refuses for good does not wait; one that it cannot
   }
 })
 
+test('many agents that have waited leave in parts, and one that the cloud refuses keeps no other away', async () => {
+  const page = createComputer().open()
+  for (let at = 0; at < 150; at++) page.link.push('sync:push-agent', { op: 'update', agent: agent(`${at}`) })
+  worker.disturb = ({ body }) => (JSON.stringify(body ?? '').includes('"agent_id":"7"') ? 400 : undefined)
+  await page.start()
+  assert.deepEqual([worker.of('ada').agents.size, page.client.user?.waiting.agents.length], [149, 0])
+})
+
 test('where the page can store nothing, changes wait as long as it lives', async () => {
   const computer = createComputer()
   computer.storage.set(`${WAITING_KEY}:ada`, '{')

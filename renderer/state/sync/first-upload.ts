@@ -7,13 +7,12 @@ import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { readStoredSettings } from '../theme-store.ts'
 import { adaptAgent, adaptChat } from './adapt-rows.ts'
-import type { CloudClient } from './cloud-client.ts'
+import { BATCH_SIZE, type CloudClient } from './cloud-client.ts'
 import type { CloudRequests } from './cloud-requests.ts'
 import type { SyncMessageRow, SyncResource, SyncRows } from './rows.ts'
 import type { OpenStorage } from './waiting-changes.ts'
 
 const MIGRATION_VERSION = 1
-const BATCH_SIZE = 100
 const MAX_CONCURRENT = 5
 const MAX_CONVERSATIONS = 10_000
 
