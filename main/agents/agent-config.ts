@@ -31,6 +31,10 @@ export type AgentConfig = {
   departmentId: string
   divisionId: string
   orgId: string
+  /** What it has on the user's other devices and can't have here, as the cloud is to know it. */
+  elsewhere?: Partial<
+    Pick<AgentConfig, 'orgId' | 'divisionId' | 'departmentId' | 'sectionId' | 'model' | 'adapterType'>
+  >
   spawnedBy: 'user' | 'agent'
   spawnedByName?: string
   /** The agent that it reports to. */

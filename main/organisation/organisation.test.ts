@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import type { AgentSyncRow } from '../../window-bridge/sync.ts'
 import { createTestManager } from '../agents/manager/manager-fixture.ts'
 import { listScopeDatabases, OrganisationMemories } from '../memory/index.ts'
 import { createOrganisation } from './create-organisation.ts'
@@ -292,6 +293,11 @@ test("an agent of the user's other computer works where that place exists, and o
   move({ sectionId: 'only-there' }, 1)
   move({ sectionId: division('Finance').id, orgId: 'only-there' }, 1)
   assert.deepEqual([ada.departmentId, department('Promotion').agentIds], [department('Promotion').id, [ada.id]])
+  records.updateAgent(ada.id, { goal: 'Here' }) // which leaves her where she is there
+  const { agent } = office.pushed.findLast(({ channel }) => channel === 'sync:push-agent')!.args[0] as {
+    agent: AgentSyncRow
+  }
+  assert.equal(JSON.parse(agent.config!).orgId, 'only-there')
   move({ sectionId: department('Income').id, departmentId: department('Income').id }, 1)
   assert.deepEqual([department('Promotion').agentIds, department('Income').agentIds], [[], [ada.id]])
   move({ sectionId: 'default-org-dept-training-0abc-1', departmentId: 'default-org-dept-training-0abc-1' }, 1)

@@ -3,6 +3,7 @@ import { appendFileSync, cpSync, mkdirSync, readdirSync, rmSync, statSync, write
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
@@ -386,7 +387,10 @@ test('the later change wins between this device and the cloud, and the agent wor
   assert.equal((await manager.executeAgent('ann', 'x')).output, 'Cooks')
   manager.getAgentConfig('ann')!.updatedAt = Date.now() + 1e9 // the clock was wrong
   assert.equal(records.applyAgentFromCloud({ ...row, updated_at: 7 }).applied, true)
-  assert.equal(records.applyAgentFromCloud({ agent_id: 'new', role: 'Sings', updated_at: 1 }).applied, true)
+  assert.equal(
+    records.applyAgentFromCloud({ agent_id: 'new', role: 'Sings', model: 'gpt-5.5', updated_at: 1 }).applied,
+    true,
+  )
   assert.equal((await manager.executeAgent('new', 'x')).output, 'Sings')
   assert.equal(office.read('new', 'config.json').budget.perDayTokens, 200_000)
   assert.deepEqual(inChannels, ['new'])
@@ -400,6 +404,34 @@ test('the later change wins between this device and the cloud, and the agent wor
   assert.equal(records.applyAgentFromCloud({ ...row, name: 'Ann', updated_at: 8 }).applied, false)
   const pushes = office.pushed.filter(({ channel }) => channel === 'sync:push-agent')
   assert.partialDeepStrictEqual(pushes, [{ args: [{ op: 'update', agent: { name: 'Adelaide' } }] }])
+})
+
+test('a change on another computer counts at once, and leaves there what is missing here', async (t) => {
+  const calls: string[] = []
+  const note = (name: string) => (id: string) => void calls.push(`${name} ${id}`)
+  const agentTriggers = {
+    cancelCron: note('cancelCron'),
+    startCron: note('startCron'),
+    hasCron() {},
+    registerTriggers() {},
+  }
+  const providerManager = { hasModel: (model: string) => model !== 'far-away', listProviders: () => [{}] as never }
+  const office = createTestManager(t, never, { providerManager }, () => ({ agentTriggers: agentTriggers as never }))
+  office.store({ id: 'ann', schedule: '0 9 * * *', updatedAt: 5 })
+  const { manager } = office
+  await manager.loadAll()
+  calls.length = 0
+  const row = { agent_id: 'ann', model: 'far-away', updated_at: 6 }
+  manager.records.applyAgentFromCloud({ ...row, config: '{"schedule":"","adapterType":"openai_inprocess"}' })
+  assert.deepEqual(calls, ['cancelCron ann'])
+  const pushedModel = () =>
+    (office.pushed.findLast(({ channel }) => channel === 'sync:push-agent')!.args[0] as { agent: AgentSyncRow }).agent
+      .model
+  manager.records.updateAgent('ann', { goal: 'Sings' })
+  assert.notEqual(manager.getAgentConfig('ann')?.model, 'far-away')
+  assert.equal(pushedModel(), 'far-away')
+  manager.records.updateAgent('ann', { model: 'gpt-5.5', adapterType: 'openai_inprocess' })
+  assert.equal(pushedModel(), 'gpt-5.5')
 })
 
 test('what an agent tells the user in any run also stands in the chat with it', async (t) => {

@@ -19,7 +19,10 @@ import {
   applySyncRow,
   createDefaultRecord,
   lastChangeTime,
+  MODEL_FIELDS,
   nextChangeTime,
+  noteElsewhere,
+  PLACE_FIELDS,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
 import { applyAgentProviderPolicy } from './provider-policy.ts'
@@ -77,7 +80,7 @@ export class AgentRecords {
       now,
     }
     const config = createAgentRecord(input, surroundings)
-    this.applyAgentProviderPolicy(config)
+    applyAgentProviderPolicy(config, services)
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)
@@ -133,6 +136,8 @@ export class AgentRecords {
     const changed = withPromptInStep(config, () => applyAgentPatch(config, patch, { agents, now: services.now() }))
     const { adapterType, model } = config
     this.applyAgentProviderPolicy(config)
+    if (changed.some((field) => MODEL_FIELDS.includes(field))) noteElsewhere(config, MODEL_FIELDS, null)
+    if (changed.includes('department')) noteElsewhere(config, PLACE_FIELDS, null)
     if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
     if (config.model !== model && !changed.includes('model')) changed.push('model')
     if (changed.length === 0) return changed
@@ -182,6 +187,7 @@ export class AgentRecords {
   /** The user's other devices would take it back to its old place with the next change there. */
   saveMoved(agentId: string): void {
     const agent = this.#dependencies.agents.require(agentId)
+    noteElsewhere(agent.config, PLACE_FIELDS, null)
     agent.config.updatedAt = nextChangeTime(agent.config, this.#dependencies.services.now())
     agent.save()
     this.broadcastAgentSyncPush(agent.config, 'update')
@@ -192,11 +198,11 @@ export class AgentRecords {
     this.updateAgent(agentId, { name })
   }
 
+  /** Told to the user's other devices, as its name is. */
   setAgentAsManager(agentId: string, isManager: boolean): boolean {
-    return this.#changeConfig(agentId, (config) => {
-      config.isManager = isManager
-      this.applyAgentProviderPolicy(config)
-    })
+    if (!this.#dependencies.agents.get(agentId)) return false
+    this.updateAgent(agentId, { isManager })
+    return true
   }
 
   /** False for an agent that is not loaded. */
@@ -219,8 +225,11 @@ export class AgentRecords {
     agent.save()
   }
 
+  /** Nobody has chosen what it is given here in place of a model that only another device of the user has. */
   applyAgentProviderPolicy(config: AgentConfig): void {
+    const { model, adapterType } = config
     applyAgentProviderPolicy(config, this.#dependencies.services)
+    if (config.model !== model) noteElsewhere(config, MODEL_FIELDS, { model, adapterType, ...config.elsewhere })
   }
 
   #changeSchedule(config: AgentConfig) {
@@ -299,12 +308,23 @@ export class AgentRecords {
     if (rowChangedAt <= changedAt) return { ok: true, applied: false }
     if (!agent) this.#addFromCloud(id, row)
     else if (wasSentFromHere) agent.config.updatedAt = rowChangedAt
-    else if (applySyncRow(agent.config, row, this.#findPlaceHere)) this.#place(agent.config)
+    else this.#changeFromCloud(agent.config, row)
     if (agent) {
       agent.save()
       statusRows.noteChange(agent)
     }
     return { ok: true, applied: true }
+  }
+
+  #changeFromCloud(config: AgentConfig, row: Record<string, unknown>) {
+    const { lifecycle } = this.#dependencies
+    const { schedule } = config
+    const hasMoved = applySyncRow(config, row, this.#findPlaceHere)
+    this.applyAgentProviderPolicy(config)
+    if (hasMoved) this.#place(config)
+    // It would work, and cost, by the old ones until the next start.
+    if (config.schedule !== schedule) lifecycle.changeSchedule(config)
+    lifecycle.registerTriggers(config)
   }
 
   /** Organisations have no copy in the cloud, so another device may know parts of one that do not exist here. */
@@ -327,6 +347,7 @@ export class AgentRecords {
     const { services, agents, openAgent } = this.#dependencies
     const config = createDefaultRecord(row, id, pickDefaultModel(services.providerManager), services.now())
     applySyncRow(config, row, this.#findPlaceHere)
+    this.applyAgentProviderPolicy(config)
     const agentDir = this.#locate(id)
     mkdirSync(agentDir, { recursive: true })
     const agent = openAgent(config, agentDir)

@@ -31,7 +31,8 @@ const SYNCED_FIELDS = [
   'importedFromUrl',
   'specialty',
 ] as const satisfies (keyof AgentConfig)[]
-const PLACE_FIELDS = ['orgId', 'divisionId', 'departmentId', 'sectionId']
+export const PLACE_FIELDS = ['orgId', 'divisionId', 'departmentId', 'sectionId']
+export const MODEL_FIELDS = ['model', 'adapterType']
 const FLAGS = ['isManager', 'cronPaused']
 /** What an agent may be without. In a row, null takes it away. */
 const OPTIONAL_TEXTS = [
@@ -47,7 +48,8 @@ const OPTIONAL_TEXTS = [
 /** Where the user has taken these away, the row says so: other devices keep what is absent, and would send it back. */
 const CLEARABLE = ['schedule', 'parentAgentId'] as const
 
-export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'delete', now: number): AgentSyncRow {
+export function agentToSyncRow(here: AgentConfig, op: 'create' | 'update' | 'delete', now: number): AgentSyncRow {
+  const config = { ...here, ...here.elsewhere }
   const isDeleted = op === 'delete'
   return {
     agent_id: config.id,
@@ -125,6 +127,14 @@ export function createDefaultRecord(
   }
 }
 
+/** Notes what these fields are on the user's other devices, or with null that they are the same here. */
+export function noteElsewhere(config: AgentConfig, fields: string[], given: Record<string, unknown> | null): void {
+  const others = Object.entries(config.elsewhere ?? {}).filter(([field]) => !fields.includes(field))
+  const noted = Object.entries(given ?? {}).filter(([field, value]) => fields.includes(field) && isText(value))
+  if (others.length + noted.length > 0) config.elsewhere = Object.fromEntries([...others, ...noted])
+  else delete config.elsewhere
+}
+
 /** Changes the record itself: a copy would be lost at the next save of who works with it. Answers whether the agent moves. */
 export function applySyncRow(
   config: AgentConfig,
@@ -134,7 +144,10 @@ export function applySyncRow(
   const { name, role, model, created_at: createdAt, updated_at: updatedAt } = row
   if (isText(name)) config.name = name
   if (isText(role)) config.role = role
-  if (isText(model)) config.model = model
+  if (isText(model)) {
+    config.model = model
+    noteElsewhere(config, MODEL_FIELDS, null)
+  }
   if (isText(row.system_prompt)) config.systemPrompt = row.system_prompt
   const permissions = readRecord(row.permissions)
   if (permissions) config.permissions = permissions as AgentPermissions
@@ -142,7 +155,9 @@ export function applySyncRow(
   if (isNumber(updatedAt) && updatedAt) config.updatedAt = updatedAt
   const details = readRecord(row.config) ?? {}
   const placeBefore = placeOf(config)
-  const place = findPlaceHere(details) ?? {}
+  const placeHere = findPlaceHere(details)
+  const place = placeHere ?? {}
+  if (isText(details.sectionId)) noteElsewhere(config, PLACE_FIELDS, placeHere ? null : details)
   for (const field of SYNCED_FIELDS) {
     const given = PLACE_FIELDS.includes(field) ? place[field] : details[field]
     const value = given === null && OPTIONAL_TEXTS.includes(field) ? '' : given
