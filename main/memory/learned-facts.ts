@@ -11,11 +11,9 @@ const MAX_TAGS = 5
 
 export type DreamFact = { key: string; value: string; tags?: string[] }
 
-/** The facts of an answer that is a list, or holds one in a code fence. Null when it is neither. */
+/** Null when the answer holds no list. */
 export function parseDreamFacts(reply: string): DreamFact[] | null {
-  const text = withoutThoughts(reply)
-  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? ''
-  const list = [text, fenced].map(parseJsonReply).find(Array.isArray)
+  const list = parseJsonReply(withoutThoughts(reply), Array.isArray)
   return list ? list.flatMap((item) => readFact(item) ?? []) : null
 }
 

@@ -1,10 +1,55 @@
 import { parseJson } from '../parse-json.ts'
 
-/** What a model answers when it was asked for JSON, which many put into a code fence. Undefined when it is no JSON. */
-export function parseJsonReply(text: string): unknown {
-  const json = text
-    .trim()
-    .replace(/^```(?:json)?\s*/i, '')
-    .replace(/```$/, '')
-  return parseJson(json)
+/** More than any model writes brackets before its answer. Each of them has the rest of the text read. */
+const MAX_TRIES = 10
+
+/**
+ * What a model answers when it was asked for JSON: the first value of the wanted kind. Many put it into a code fence or say
+ * something around it. Undefined when there is none, or it breaks off.
+ */
+export function parseJsonReply<Value>(text: string, isWanted: (value: unknown) => value is Value): Value | undefined {
+  const whole = parseWrittenJson(text)
+  if (isWanted(whole)) return whole
+  let from = 0
+  for (let tries = 0; tries < MAX_TRIES; tries++) {
+    const start = from + text.slice(from).search(/[{[]/)
+    const end = start < from ? null : findEnd(text, start)
+    if (end === null) return undefined
+    const value = parseWrittenJson(text.slice(start, end))
+    if (isWanted(value)) return value
+    from = value === undefined ? start + 1 : end
+  }
+  return undefined
+}
+
+/** JSON as models write it: with line breaks in its texts, comments, and commas behind the last entry. */
+export function parseWrittenJson(text: string): unknown {
+  const value = parseJson(text)
+  if (value !== undefined) return value
+  const plain = text.replace(TEXT_OR_COMMENT, (part) => (part.startsWith('"') ? withEscapes(part) : ''))
+  return parseJson(plain.replace(TEXT_OR_LAST_COMMA, (part) => (part === ',' ? '' : part)))
+}
+
+// What is not closed reaches to the end. Else each quote in it would be taken for the beginning of another text.
+const TEXT = /"[^"\\]*(?:\\[\s\S][^"\\]*)*(?:"|\\?$)/.source
+const TEXT_OR_COMMENT = new RegExp(`${TEXT}|//.*|/\\*[\\s\\S]*?(?:\\*/|$)`, 'g')
+const TEXT_OR_LAST_COMMA = new RegExp(`${TEXT}|,(?=\\s*[}\\]])`, 'g')
+
+function withEscapes(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: JSON knows them only as escapes.
+  return text.replace(/[\0-\x1f]/g, (character) => JSON.stringify(character).slice(1, -1))
+}
+
+/** The position behind the value that begins at `start`; null when it breaks off. */
+function findEnd(text: string, start: number): number | null {
+  let depth = 0
+  for (let at = start; at < text.length; at++) {
+    const character = text[at]!
+    if (character === '"') {
+      at++
+      while (at < text.length && text[at] !== '"') at += text[at] === '\\' ? 2 : 1
+    } else if ('{['.includes(character)) depth++
+    else if ('}]'.includes(character) && --depth === 0) return at + 1
+  }
+  return null
 }

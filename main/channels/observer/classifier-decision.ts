@@ -1,5 +1,6 @@
 /** What an agent does about a message of a channel, as a model answers it. */
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { parseJsonReply } from '../../model-text/json-reply.ts'
 import { CHANNEL_REACTION_PALETTE } from './reaction-palette.ts'
 
 export type ClassifierDecision =
@@ -9,7 +10,7 @@ export type ClassifierDecision =
 
 /** Null for what is no decision. Text around the JSON does no harm. */
 export function parseClassifierDecision(text: string): ClassifierDecision | null {
-  const answer = parseObject(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const answer = parseJsonReply(text, isRecord)
   if (!answer || !isText(answer['reason'])) return null
   const { decision, emoji, targetMessageId } = answer
   const reason = answer['reason'].trim()
@@ -18,13 +19,4 @@ export function parseClassifierDecision(text: string): ClassifierDecision | null
   if (decision !== 'react' || !isText(emoji) || !CHANNEL_REACTION_PALETTE.includes(emoji)) return null
   const target = isText(targetMessageId) ? targetMessageId.trim() : ''
   return { decision, emoji, ...(target && { targetMessageId: target }), reason }
-}
-
-function parseObject(json: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(json)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
 }

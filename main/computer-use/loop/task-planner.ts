@@ -51,9 +51,10 @@ export async function planCuaSubtasks(
       feature: 'cua-planner',
       signal,
     })
-    const plan = parseJsonReply(answerText(response) || '[]')
-    if (plan === undefined) throw new Error('the plan is no JSON')
-    if (!Array.isArray(plan) || plan.length === 0) return [instruction]
+    const reply = answerText(response)
+    const plan = parseJsonReply(reply, Array.isArray)
+    if (!plan && reply) throw new Error('the answer is no plan')
+    if (!plan?.length) return [instruction]
     log(`Planner: ${plan.length} subtasks`)
     return plan.map((subtask) => (isText(subtask) ? subtask : JSON.stringify(subtask)))
   } catch (error) {

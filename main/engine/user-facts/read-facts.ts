@@ -9,8 +9,8 @@ const MAX_VALUE_LENGTH = 500
 
 /** The usable facts of a model's reply. */
 export function readFacts(reply: string): UserFact[] {
-  const answer = parseJsonReply(reply)
-  const items = isRecord(answer) && Array.isArray(answer.memories) ? answer.memories : []
+  const items = parseJsonReply(reply, isRecord)?.memories
+  if (!Array.isArray(items)) return []
   return items.flatMap((item: unknown): UserFact[] => {
     const { key, value } = isRecord(item) ? item : {}
     const fact = { key: isText(key) ? key.trim().toLowerCase() : '', value: isText(value) ? value.trim() : '' }

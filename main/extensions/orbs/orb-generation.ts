@@ -1,5 +1,7 @@
 /** A model talks with the user about an orb, and then writes it. */
 import type { ChatMessage, GeneratedOrb } from '../../../window-bridge/orbs.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import { parseJsonReply } from '../../model-text/json-reply.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForLongAnswer, roomForShortAnswer } from '../../providers/completions/short-answer.ts'
@@ -40,7 +42,7 @@ export class OrbGeneration {
       const limit = (model: string) => roomForLongAnswer(model, ORB_TOKENS)
       const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, limit, format)
       if (!reply) throw new Error('No response from model')
-      return parseGeneratedOrb(JSON.parse(recordIn(reply)))
+      return parseGeneratedOrb(parseJsonReply(reply, isRecord))
     })
   }
 
@@ -68,9 +70,4 @@ export class OrbGeneration {
       throw new Error(toFriendlyErrorMessage(error, { isGeneration }))
     }
   }
-}
-
-/** Models set JSON into a block of code and say something before it, although they are told not to. */
-function recordIn(text: string): string {
-  return text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
 }

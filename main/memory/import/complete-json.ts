@@ -25,11 +25,15 @@ export async function completeJsonWithModelList(
         feature: 'agent',
         signal,
       })
-      const value = parseJsonReply(answerText(response))
-      if (value !== undefined) return value
+      const value = parseJsonReply(answerText(response), isObject)
+      if (value) return value
     } catch {
       if (signal?.aborted) return null
     }
   }
   return null
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null
 }

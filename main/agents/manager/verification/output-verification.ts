@@ -1,8 +1,8 @@
 /** Judges what agents have written by the rubric that the user may have given them. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { parseJsonReply } from '../../../model-text/json-reply.ts'
 import { quoted } from '../../../model-text/quoted.ts'
-import { parseJson } from '../../../parse-json.ts'
 import { pickServedModel } from '../../../providers/agent-models.ts'
 import { answerText } from '../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
@@ -118,9 +118,8 @@ function describeFailure({ reason, suggestions = [] }: Verdict): string {
 
 /** What is not clearly a failure is accepted. */
 function readVerdict(reply: string): Verdict {
-  const [, fenced = ''] = /```(?:json)?([\s\S]*?)```/.exec(reply) ?? []
-  const verdict = parseJson(reply) ?? parseJson(fenced)
-  if (!isRecord(verdict)) return { status: 'partial', reason: 'Could not parse verification response' }
+  const verdict = parseJsonReply(reply, isRecord)
+  if (!verdict) return { status: 'partial', reason: 'Could not parse verification response' }
   const { status, reason, suggestions } = verdict
   return {
     status: VERIFIER_STATUSES.find((known) => known === status) ?? 'partial',
