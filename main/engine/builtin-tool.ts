@@ -31,7 +31,7 @@ type ToolParameters = {
   required: string[]
 }
 
-/** As the model meant them; an empty record when that was no JSON. */
+/** As the model meant them. */
 export type ToolArguments = Record<string, unknown>
 
 /**

@@ -4,10 +4,12 @@
  * in them is put right here.
  */
 import type { ChatCompletionContentPart, ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import { isRecord } from '../../../window-bridge/shapes.ts'
 import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
+import { parseToolArguments } from '../../model-text/tool-arguments.ts'
+import { parseJson } from '../../parse-json.ts'
 import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
 import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
-import { parseToolArguments } from './tool-arguments.ts'
 
 const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was returned.' })
 /** Stands where a turn was stopped or has failed: some servers want an answer before the next message of the user. */
@@ -109,7 +111,7 @@ export class RequestMessages {
     const { name, arguments: args } = call.function
     const accepted = {
       name: acceptedToolName(name),
-      arguments: parseToolArguments(args) ? args.toWellFormed() : '{}',
+      arguments: isRecord(parseJson(args)) ? args.toWellFormed() : JSON.stringify(parseToolArguments(args) ?? {}),
     }
     this.#functions.set(call, accepted)
     return accepted

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { readToolCallPiece, StreamedToolCalls } from '../../model-text/streamed-tool-calls.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import { PNG } from '../engine-fixture.ts'
 import type { MainChatSession } from '../main-chat-session.ts'
 import { ToolTable } from '../tool-table.ts'
-import { readToolCallPiece, StreamedToolCalls } from './streamed-tool-calls.ts'
 import { ToolCalls } from './tool-calls.ts'
 
 const piece = (index: number | undefined, id: string | undefined, name?: string, text?: string | object) => ({
@@ -48,6 +48,19 @@ const streams: { server: string; pieces: unknown[]; calls: [name: string, args: 
     server: 'sends the arguments as a record',
     pieces: [piece(0, '1', 'a', { x: 1 })],
     calls: [['a', '{"x":1}']],
+  },
+  {
+    server: 'sends each call whole once more, or its arguments as a text',
+    pieces: [
+      piece(0, '1', 'a', '{"x"'),
+      piece(0, undefined, '', ':1}'),
+      piece(0, '1', 'a', '{"x":1}'),
+      piece(1, '2', 'b', '"{}"'),
+    ],
+    calls: [
+      ['a', '{"x":1}'],
+      ['b', '{}'],
+    ],
   },
   {
     server: 'names a call late or never',
@@ -155,5 +168,29 @@ test('whatever a tool answers becomes a text for the model and pictures for both
       outcome.images.map(({ name }) => name),
       seen,
     )
+  }
+})
+
+test('a tool runs with what the model meant, and not at all when that cannot be read', async () => {
+  const execute = (args: object) => ({ args })
+  const parameters = { type: 'object' as const, properties: {}, required: [] }
+  const toolCalls = new ToolCalls({
+    tools: new ToolTable({
+      builtinTools: [{ name: 'list', description: '', parameters, execute }],
+      getConnectorTools: () => [],
+    }),
+    media: { collectMediaAttachments: async () => [] },
+    log: () => {},
+    logError: () => {},
+  })
+  const texts: [given: string, result: RegExp][] = [
+    ['{"text":"a\nb",}', /^\{"args":\{"text":"a\\nb"\}\}$/],
+    ['"{\\"id\\":7}"', /^\{"args":\{"id":7\}\}$/],
+    ['null', /^\{"args":\{\}\}$/],
+    ['{"id":7', /^\{"error":/],
+  ]
+  for (const [given, result] of texts) {
+    const call = { id: 'a', type: 'function' as const, function: { name: 'list', arguments: given } }
+    assert.match((await toolCalls.run(call, { session: {} } as ToolTurn)).result, result)
   }
 })

@@ -6,14 +6,15 @@ import { isRecord } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import type { MediaInToolOutput } from '../../model-text/media-in-tool-output.ts'
+import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { StoredToolCall } from '../main-chat-session.ts'
 import type { ToolTable } from '../tool-table.ts'
-import { parseToolArguments } from './tool-arguments.ts'
 import { separatePictures, textsIn } from './tool-output.ts'
 
 const TOOL_RESULT_MAX_CHARS = 10_000
+const UNREADABLE_ARGUMENTS = 'The arguments of this call are no valid JSON object, so it was not carried out.'
 /** File systems count in coarser steps. */
 const CLOCK_TOLERANCE_MS = 1_000
 /**
@@ -66,7 +67,10 @@ export class ToolCalls {
     const madeSince = mcp ? Date.now() - CLOCK_TOLERANCE_MS : 0
     if (mcp) log(`[mcp] calling tool ${mcp.toolName} on server ${mcp.serverId}`)
     try {
-      const output = await tool.execute(readMeantArguments(parseToolArguments(args) ?? {}, tool.parameters), turn)
+      const given = args.trim() ? parseToolArguments(args) : {}
+      // Without them, some tools would do something else than was meant.
+      if (!given) return failure(UNREADABLE_ARGUMENTS)
+      const output = await tool.execute(readMeantArguments(given, tool.parameters), turn)
       const outcome = await this.#read(name, output, madeSince)
       if (mcp) log(`[mcp] tool ${mcp.toolName} ${describeMcpOutcome(output, outcome.result)}`)
       return outcome

@@ -1,8 +1,9 @@
 /** Puts the tool calls of one model round together from the pieces in which they stream, and reports them as they come. */
 import { randomUUID } from 'node:crypto'
-import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
-import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
-import type { StoredToolCall } from '../main-chat-session.ts'
+import type { NormalizedEvent } from '../../window-bridge/chat.ts'
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { StoredToolCall } from '../engine/main-chat-session.ts'
+import { parseJson } from '../parse-json.ts'
 import { parseToolArguments } from './tool-arguments.ts'
 
 /** Careful servers send an index and an id. Others leave one out, or give several calls the same one. */
@@ -59,9 +60,11 @@ export class StreamedToolCalls {
     return this.#calls.length
   }
 
-  take(piece: ToolCallPiece): void {
+  /** Answers the piece as a careful server would have sent it. */
+  take(piece: ToolCallPiece): { index: number; id: string; text: string } {
     const call = this.#callOf(piece)
-    const { name, text } = piece
+    const { name } = piece
+    const text = newArguments(piece, call)
     if (piece.id && !call.announced && !this.#calls.some(({ id }) => id === piece.id)) call.id = piece.id
     if (name) call.name = name
     if (piece.extra) call.extra = piece.extra
@@ -71,6 +74,7 @@ export class StreamedToolCalls {
       call.mayBeComplete = text.trimEnd().endsWith('}')
     }
     if (call.name) this.#announce(call)
+    return { index: call.index, id: call.id, text }
   }
 
   takeFromText(name: string, args: unknown): void {
@@ -148,6 +152,13 @@ function beginsAnother({ id, name, text }: ToolCallPiece, known: StreamedToolCal
   if (!name || !known.name || id === known.id) return false
   if (!known.allArguments) return Boolean(id) && name !== known.name
   return Boolean(id || text) && known.mayBeComplete && parseToolArguments(known.allArguments) !== undefined
+}
+
+/** Some servers send the whole call again at its end, and others write the object as a text once more. */
+function newArguments({ text }: ToolCallPiece, { allArguments, mayBeComplete }: StreamedToolCall): string {
+  if (mayBeComplete && /^\s*\{/.test(text) && parseToolArguments(allArguments)) return ''
+  const inner = !allArguments && text.startsWith('"') ? parseJson(text) : undefined
+  return isText(inner) && parseToolArguments(inner) ? inner : text
 }
 
 /** With its hyphens, the id would be longer than the 40 characters that services accept. */
