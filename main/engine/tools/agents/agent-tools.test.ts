@@ -33,7 +33,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
   const office = createTestManager(t, work, { ...organisation, providerManager })
   await office.manager.loadAll()
   const messages = Array.from({ length: 30 }, (_, index) => ({
-    body: `message ${index}`,
+    body: index === 20 ? 'long '.repeat(2_000) : `message ${index}`,
     authorKind: index % 2 ? 'agent' : 'user',
     authorId: 'gone',
     createdAt: index,
@@ -162,7 +162,7 @@ test('agents work when asked, and the chat can be stopped while they do', async 
   const context = { connector: 'telegram' as const, accountId: 'a', threadKey: 't' }
   const byPhone = { ...turn, externalContext: context }
   const long = 'x'.repeat(600)
-  assert.equal((await call('run_agent', { agent_name: 'Ada', task: long }, byPhone)).output.length, 500)
+  assert.match((await call('run_agent', { agent_name: 'Ada', task: long }, byPhone)).output, /^x{500}\n\n\[\.\.\. cut/)
   assert.deepEqual(office.runs[0]?.options.externalContext, context)
   assert.deepEqual(await call('restart_agent', { agent_name: 'ada agent' }), {
     ...{ success: true, status: 'executed', output: 'writes', agent: 'Ada' },
@@ -191,6 +191,8 @@ test('the newest messages of a channel are read, and an agent learns skills', as
   const { call, office } = await openChat(t, () => ({ output: '' }))
   const { messages } = await call('read_channel_messages', { channel_name: '#Email-Security', limit: 2 })
   assert.equal(messages, '[1970-01-01T00:00:00.028Z] User: message 28\n[1970-01-01T00:00:00.029Z] gone: message 29')
+  const all = await call('read_channel_messages', { channel_name: 'email_security', limit: 30 })
+  assert.match(String(all.messages), /^\[21 older ones left out: too long\]\n[^\n]+message 21\n[\s\S]*message 29$/)
   assert.match((await call('read_channel_messages', { channel_name: 'news' })).error, /in this org: email_security$/)
 
   await office.manager.records.createAgent({ name: 'Ada', role: 'writes' })

@@ -4,12 +4,14 @@ import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
-import { cutText } from '../../../cut-text.ts'
 import { nameOf, textOf } from '../argument-values.ts'
+import { cutWithNote } from '../cut-with-note.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { type AgentToolKit, originOf, untilStopped } from './agent-tool-kit.ts'
 
 const SHOWN_OUTPUT = 500
+const CUT_OUTPUT =
+  '[... cut at 500 characters. read_dm_history shows more; the user reads all of it in the chat with the agent.]'
 
 export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) => void) {
   const { agentManager, orgBoard } = kit.services
@@ -34,7 +36,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       if (!message.trim()) return { error: 'message is required.' }
       const reply = userMessages.messageAgent(id, message, originOf(turn))
       const { output } = requireAnswer(await untilStopped(reply, turn))
-      return { success: true, output: cutText(output, SHOWN_OUTPUT) }
+      return { success: true, output: cutWithNote(output, SHOWN_OUTPUT, CUT_OUTPUT) }
     }),
 
     run_agent: kit.tool(async (args, turn) => {
@@ -50,7 +52,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         return { success: true, agent, status: 'queued' }
       }
       const { output, tokensUsed } = requireAnswer(await untilStopped(run, turn))
-      return { success: true, agent, output: cutText(output, SHOWN_OUTPUT), tokensUsed }
+      return { success: true, agent, output: cutWithNote(output, SHOWN_OUTPUT, CUT_OUTPUT), tokensUsed }
     }),
 
     restart_agent: kit.tool(async (args, turn) => {
@@ -67,7 +69,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
             ...originOf(turn),
           })
       const { output } = requireAnswer(await untilStopped(run, turn))
-      return { success: true, status: 'executed', output: cutText(output, SHOWN_OUTPUT), agent: name }
+      return { success: true, status: 'executed', output: cutWithNote(output, SHOWN_OUTPUT, CUT_OUTPUT), agent: name }
     }),
 
     rename_agent: kit.tool((args) => {

@@ -3,7 +3,7 @@
 import type { Channel, ChannelMessage } from '../../../../window-bridge/channels.ts'
 import { isNumber, isText } from '../../../../window-bridge/shapes.ts'
 import type { ChannelStore } from '../../../channels/index.ts'
-import { cutText } from '../../../cut-text.ts'
+import { cutText, markCut } from '../../../cut-text.ts'
 import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
@@ -11,6 +11,8 @@ import type { AgentToolKit } from './agent-tool-kit.ts'
 const MAX_MESSAGES = 50
 const MAX_CHANNEL_NAMES = 20
 const MAX_MESSAGE_LENGTH = 1_000
+/** Longer answers of a tool are cut at their end, where the newest messages stand. */
+const MAX_LENGTH = 9_000
 const USER_CHAT = [undefined, 'agent_message', 'direct']
 
 type Channels = Pick<ChannelStore, 'getChannel' | 'listChannels' | 'listMessages'>
@@ -37,7 +39,7 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
         const reply = message.parentMessageId ? ' (thread reply)' : ''
         return `[${new Date(message.createdAt).toISOString()}] ${authorOf(message)}${reply}: ${message.body}`
       })
-      return { channel: channel.name, count: messages.length, messages: lines.join('\n') }
+      return { channel: channel.name, count: messages.length, messages: joinNewest(lines) }
     }),
 
     read_dm_history: kit.tool(async (args) => {
@@ -62,9 +64,22 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
           return `[${timestamp}] ${role === 'user' ? 'User' : agent}: ${text}`
         })
       if (lines.length === 0) return { agent, count: 0, messages: '(no direct chat history with this agent yet)' }
-      return { agent, count: lines.length, messages: lines.join('\n') }
+      return { agent, count: lines.length, messages: joinNewest(lines) }
     }),
   } satisfies ToolExecutors
+}
+
+/** As many as there is room for, and at least a part of the last one. */
+function joinNewest(lines: string[]): string {
+  let length = 0
+  const lastLeftOut = lines.findLastIndex((line) => {
+    length += JSON.stringify(line).length
+    return length > MAX_LENGTH
+  })
+  if (lastLeftOut === -1) return lines.join('\n')
+  const newest = lines.slice(lastLeftOut + 1)
+  const leftOut = `[${lines.length - Math.max(newest.length, 1)} older ones left out: too long]`
+  return [leftOut, ...(newest.length > 0 ? newest : [markCut(lines.at(-1)!, MAX_LENGTH / 2)])].join('\n')
 }
 
 /** Names are looked up in the organisation on screen first, then also in the others. */
