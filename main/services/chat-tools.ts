@@ -108,6 +108,10 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createMediaTools({ ...dependencies.models, log }),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),
     ...createNotifyTools(dependencies.accountSubscriptions),
-    ...createSkillTool({ invokeSkill: (name, args) => skillManager.invoke(name, args), log }),
+    ...createSkillTool({
+      invokeSkill: (name, args) => skillManager.invoke(name, args),
+      locateSkill: (name) => skillManager.get(name)?.path,
+      log,
+    }),
   })
 }

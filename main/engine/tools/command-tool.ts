@@ -1,5 +1,5 @@
 /** Runs commands with the user's own rights: there is no sandbox, only the list of refused commands. */
-import { cutText } from '../../cut-text.ts'
+import { markCut } from '../../cut-text.ts'
 import { captureCommand } from '../../programs/capture-command.ts'
 import { positiveNumberOf, textOf } from './argument-values.ts'
 import { cutWithNote } from './cut-with-note.ts'
@@ -37,8 +37,8 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
         success: false,
         command,
         cwd,
-        output: cutText(output, 3_000),
-        error: cutText(errors, 2_000) || (failure ?? `The command failed with exit code ${exitCode}`),
+        output: markCut(output, 3_000),
+        error: markCut(errors, 2_000) || (failure ?? `The command failed with exit code ${exitCode}`),
         exitCode: exitCode ?? 1,
       }
     },

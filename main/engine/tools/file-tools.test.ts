@@ -44,7 +44,11 @@ const steps: Step[] = [
   [
     'read_file',
     { path: '~/long.log' },
-    { content: `${'a'.repeat(9_999)}\n\n[... file truncated at 10000 chars]`, size: 2_000_001 },
+    {
+      content: `${'a'.repeat(9_999)}\n\n[... file truncated at 10000 chars]`,
+      size: 2_000_001,
+      note: 'Only the beginning of 2000001 characters. Read the rest with execute_command, which shows 5000 at a time.',
+    },
   ],
   ['read_file', { path: '~/page.pdf' }, { success: true, content: 'Hello PDF', size: 9, format: 'pdf-extracted' }],
   ['read_file', { path: '~/broken.pdf' }, { error: 'Could not extract PDF text: Invalid PDF structure.' }],

@@ -85,7 +85,14 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
   const { start, length } = await readStart(path, signal)
   if (start.includes('\0')) throw binaryFile(path, size)
   const content = cutWithNote(start, MAX_TEXT_LENGTH, '[... file truncated at 10000 chars]')
-  return { success: true, path, content, size: length }
+  return { success: true, path, size: length, ...noteRest(length), content }
+}
+
+/** In front of the text: the end of so long an answer is cut off, and what is said there of its length is not the file's. */
+function noteRest(length: number): { note?: string } {
+  if (length <= MAX_TEXT_LENGTH) return {}
+  const note = `Only the beginning of ${length} characters. Read the rest with execute_command, which shows 5000 at a time.`
+  return { note }
 }
 
 function binaryFile(path: string, size: number): Error {
@@ -110,7 +117,7 @@ async function readPdf(path: string): Promise<ToolOutput> {
     throw new Error(`Could not extract PDF text: ${errorMessage(error)}`)
   })
   const content = cutWithNote(text, MAX_TEXT_LENGTH, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
-  return { success: true, path, content, size: text.length, format: 'pdf-extracted' }
+  return { success: true, path, size: text.length, format: 'pdf-extracted', ...noteRest(text.length), content }
 }
 
 async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput> {

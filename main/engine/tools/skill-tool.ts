@@ -1,13 +1,18 @@
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
+/** What follows in an answer of a tool is cut off. */
+const MAX_LENGTH = 9_500
+
 type Dependencies = {
   /** Answers the text of the skill with its arguments; null when no skill has that name. */
   invokeSkill: (name: string, args?: string) => string | null
+  /** Its file. */
+  locateSkill: (name: string) => string | undefined
   log: (message: string) => void
 }
 
-export function createSkillTool({ invokeSkill, log }: Dependencies) {
+export function createSkillTool({ invokeSkill, locateSkill, log }: Dependencies) {
   return {
     async invoke_skill({ name, args }) {
       const skill = textOf(name).trim()
@@ -17,7 +22,9 @@ export function createSkillTool({ invokeSkill, log }: Dependencies) {
         return { error: `Skill "${skill}" not found. Use invoke_skill with one of the available skill names.` }
       }
       log(`invoke_skill: invoked "${skill}"`)
-      return { skill, instructions }
+      if (JSON.stringify(instructions).length <= MAX_LENGTH) return { skill, instructions }
+      const note = `Only the beginning is shown. Before you start, read the rest in ${locateSkill(skill)} with execute_command, which shows 5000 characters at a time.`
+      return { skill, note, instructions }
     },
   } satisfies ToolExecutors
 }
