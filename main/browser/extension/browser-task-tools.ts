@@ -175,6 +175,11 @@ export const BROWSER_EXTENSION_TOOLS: ChatCompletionFunctionTool[] = Object.entr
   }),
 )
 
+/** The schema of its arguments. */
+export function parametersOf(name: string): object {
+  return { properties: findTool(name)?.parameters }
+}
+
 const findTool = (name: string) => (Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined)
 
 /** `snapshot` is what the page looks like afterwards. */

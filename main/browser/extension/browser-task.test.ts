@@ -21,9 +21,9 @@ async function runTask(
     ensureConnected: async () => {},
     getDomSnapshot: async () => PAGE,
     readPage: async () => PAGE,
-    async click(_owner: unknown, target: { text?: string }) {
+    async click(_owner: unknown, target: { text?: string; tabId?: number }) {
       if (target.text === 'Gone') throw new Error('Element not found: Gone')
-      clicks.push(target.text)
+      clicks.push(target.tabId ?? target.text)
       return PAGE
     },
   } as Partial<ChromeExtensionBridge> as ChromeExtensionBridge
@@ -59,6 +59,11 @@ async function runTask(
   assert.equal(automations.size, 0)
   return { result, clicks, sent }
 }
+
+test('a tab is the one that the model names, also as text', async () => {
+  const { clicks } = await runTask([[['browser_click', '{"text":"Roses","tabId":"7"}']], [['done', '{}']]])
+  assert.deepEqual(clicks, [7])
+})
 
 test('one tool runs at a time, each call is answered, and only the newest page stays whole', async () => {
   const { result, clicks, sent } = await runTask([

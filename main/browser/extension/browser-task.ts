@@ -10,11 +10,17 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AutomationSafety } from '../../computer-use/safety/automation-safety.ts'
 import { summarizeCuaMetrics } from '../../computer-use/traces/run-metrics.ts'
+import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { BROWSER_LOOP_SYSTEM_PROMPT, buildBrowserTaskMessage, type Observation } from './browser-task-texts.ts'
-import { BROWSER_EXTENSION_TOOLS, browserToolToTraceAction, executeBrowserTool } from './browser-task-tools.ts'
+import {
+  BROWSER_EXTENSION_TOOLS,
+  browserToolToTraceAction,
+  executeBrowserTool,
+  parametersOf,
+} from './browser-task-tools.ts'
 import type { ChromeExtensionBridge } from './chrome-extension-bridge.ts'
 import type { WorkspaceOwner } from './workspaces.ts'
 
@@ -97,7 +103,7 @@ async function runBrowserToolLoop(
 
     const { name } = call.function
     const parsed = parseJson(call.function.arguments)
-    const args = isRecord(parsed) ? parsed : {}
+    const args = readMeantArguments(isRecord(parsed) ? parsed : {}, parametersOf(name))
     const action = browserToolToTraceAction(name, args)
     const answer = (content: string) => {
       messages.push({ role: 'tool', tool_call_id: call.id, content })

@@ -1,6 +1,7 @@
 /** Asks the model for the next step. */
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
@@ -41,7 +42,7 @@ export class CuaModel {
         signal,
         maxTokens: ANSWER_TOKENS,
       })
-      return this.#toAnswer(text, toolCalls)
+      return this.#toAnswer(text, toolCalls, tools)
     }
     try {
       return await this.#askService(request)
@@ -68,15 +69,17 @@ export class CuaModel {
     return this.#toAnswer(
       message?.content ?? '',
       calls.map(({ function: { name, arguments: args } }) => ({ name, args: args.trim() ? parseJson(args) : {} })),
+      request.tools,
     )
   }
 
   /** Services refuse a history in which an id stands twice or arguments are no JSON, and models write both. */
-  #toAnswer(text: string, given: GivenCall[]): CuaAnswer | null {
+  #toAnswer(text: string, given: GivenCall[], tools: CuaToolDefinition[]): CuaAnswer | null {
     if (!text && given.length === 0) return null
     const calls = given.map(({ name, args }) => {
       if (!isRecord(args)) this.#dependencies.log(`bad tool args of ${name}`)
-      return { id: `call_${++this.#calls}`, name, args: isRecord(args) ? args : {} }
+      const parameters = tools.find((tool) => tool.function.name === name)?.function.parameters ?? {}
+      return { id: `call_${++this.#calls}`, name, args: readMeantArguments(isRecord(args) ? args : {}, parameters) }
     })
     const sent = calls.map(({ id, name, args }) => ({
       id,
