@@ -38,7 +38,14 @@ import { buildConnectedServicesSection } from './connected-services.ts'
 import { buildInboxSection } from './inbox-section.ts'
 import { buildContactList, buildRosterSection, hasContacts } from './roster-section.ts'
 import { buildSharedMemoryBlock } from './shared-memory-section.ts'
-import { CAPABILITIES, COMMUNICATION, SELF_IMPROVEMENT, TALKING_TO_THE_USER } from './standing-instructions.ts'
+import {
+  CAPABILITIES,
+  COMMUNICATION,
+  NO_OTHER_TOOLS,
+  NO_TOOLS,
+  SELF_IMPROVEMENT,
+  TALKING_TO_THE_USER,
+} from './standing-instructions.ts'
 import { buildActiveTasksSection, buildDeliberationSection, buildDeliveryThreadSection } from './work-sections.ts'
 
 const LEARNING_CACHE_MS = 5 * 60_000
@@ -137,6 +144,7 @@ ${this.#buildRole()}${buildRosterSection(agent.hooks.getTeamRoster())}${this.#bu
 
 ## Your Capabilities
 You have ${toolNames.length} tools: ${toolNames.join(', ')}
+${toolNames.length > 0 ? NO_OTHER_TOOLS : NO_TOOLS}
 
 ${CAPABILITIES}
 

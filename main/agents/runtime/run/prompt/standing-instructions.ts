@@ -1,5 +1,11 @@
 /** What every agent that works by itself is told, whatever it is there for. */
 
+/** Not every run has the tools of which all agents are told, such as one that a phone began. */
+export const NO_OTHER_TOOLS = 'Others that these instructions name are not there in this run.'
+/** Small models take none, and would tell of what they have done with them. */
+export const NO_TOOLS =
+  'So in this run you can only answer in words. Whatever these instructions say of tools does not apply: never claim to have used one, or to have sent, read or changed anything.'
+
 export const CAPABILITIES = `Key capabilities:
 - Your own browser inside Tarvio, through \`browse_web\`. The user sees it in real time. Read a page with \`get_state\`, then click, type or press by element index.
 - Browsing the web and fetching pages and data
