@@ -29,6 +29,7 @@ export const BROWSER_TOOL_DEFINITIONS = {
           'session_info',
           'close',
         ],
+        description: 'What to do. Begin with open and a url: before that there is no page, and most others fail.',
       },
       url: { type: 'string', description: 'URL to open or navigate to' },
       // The embedded browser takes this one; few models write an argument that they were not told of.

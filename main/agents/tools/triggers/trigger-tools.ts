@@ -3,6 +3,7 @@
  * that was set last.
  */
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
@@ -152,7 +153,8 @@ function noteOnTrigger(type: string, path: string, agentId: string): string {
   if (type === 'webhook') {
     return `\nA program on this computer starts a run with a POST to ${getWebhookUrlForAgent(agentId)}, with the bearer token that the user has given Tarvio in TARVIO_LOCAL_AGENT_HTTP_TOKEN.`
   }
-  return type === 'file_watch' && !path.startsWith('~') && !existsSync(path)
+  const place = path.replace(/^~(?=$|\/)/, () => homedir())
+  return type === 'file_watch' && !existsSync(place)
     ? `\nThere is nothing at ${path}, so it is not watched. Create it, then set the trigger up anew.`
     : ''
 }
