@@ -130,6 +130,7 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
   { what: 'a web page that is called a PDF file', name: 'b.pdf', content: '<html>', text: null },
   { what: 'a PDF file that is called a Word document', name: 'c.docx', content: pdf('Hello'), text: null },
   { what: 'what Excel calls Unicode text', name: 'b.txt', content: Buffer.from('\ufeffé\t1', 'utf16le'), text: 'é\t1' },
+  { what: 'an older list of Excel', name: 'old.csv', content: Buffer.from('Müller;1', 'latin1'), text: 'Müller;1' },
   { what: 'an empty file', name: 'empty.txt', content: '', text: '' },
   { what: 'a kind that nobody reads', name: 'a.rtf', content: 'text', text: null },
 ]

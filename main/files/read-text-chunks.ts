@@ -1,19 +1,16 @@
 import { createReadStream } from 'node:fs'
 import { TextDecoder } from 'node:util'
-
-const MARKS: [encoding: string, mark: number[]][] = [
-  ['utf-16le', [0xff, 0xfe]],
-  ['utf-16be', [0xfe, 0xff]],
-]
+import { encodingOf } from '../../window-bridge/text-encoding.ts'
 
 type Options = { end?: number; highWaterMark?: number; signal?: AbortSignal }
 
-/** The text of a file, in UTF-8 unless a byte order mark says otherwise, as in what Excel calls "Unicode text". */
+/** The text of a file, whatever it is written in. */
 export async function* readTextChunks(path: string, options: Options = {}): AsyncGenerator<string, void> {
   let decoder: TextDecoder | undefined
   for await (const chunk of createReadStream(path, options) as AsyncIterable<Buffer>) {
-    decoder ??= new TextDecoder(MARKS.find(([, mark]) => mark.every((byte, index) => chunk[index] === byte))?.[0])
-    yield decoder.decode(chunk, { stream: true })
+    const encoding = decoder ? undefined : encodingOf(chunk)
+    if (encoding) decoder = new TextDecoder(encoding)
+    yield decoder?.decode(chunk, { stream: true }) ?? chunk.toString('latin1') // as long as all characters are plain
   }
   if (decoder) yield decoder.decode()
 }

@@ -37,6 +37,7 @@ test('a page is read as the text that a visitor sees', async (t) => {
     return (_call, response) => void response.writeHead(200, { 'content-type': type }).end(body, 'latin1')
   }
   assert.partialDeepStrictEqual(await read(inLatin1('text/html; charset=ISO-8859-1', 'Müller')), { content: 'Müller' })
+  assert.partialDeepStrictEqual(await read(inLatin1('text/html', 'Müller')), { content: 'Müller' })
   const declared = '<meta http-equiv="Content-Type" content="text/html; charset=windows-1252">Müller'
   assert.partialDeepStrictEqual(await read(inLatin1('text/html', declared)), { content: 'Müller' })
   assert.partialDeepStrictEqual(await read(inLatin1('text/html; charset=none', 'Ann')), { content: 'Ann' })

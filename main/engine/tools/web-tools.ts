@@ -1,3 +1,4 @@
+import { encodingOf } from '../../../window-bridge/text-encoding.ts'
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
@@ -74,7 +75,7 @@ function decodePage(page: Buffer, type: string): string {
   const start = page.toString('latin1', 0, MAX_DECLARATION_BYTES)
   const [, charset] = CHARSET.exec(type) ?? CHARSET.exec(/<meta\b[^>]*charset[^>]*>/i.exec(start)?.[0] ?? '') ?? []
   try {
-    return new TextDecoder(charset).decode(page)
+    return new TextDecoder(charset ?? encodingOf(page)).decode(page)
   } catch {
     return new TextDecoder().decode(page) // nobody knows that name
   }

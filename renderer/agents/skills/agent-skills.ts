@@ -5,6 +5,7 @@ import type { AgentSkillsBridge } from '../../../window-bridge/agent-skills-brid
 import type { MarketplaceBridge } from '../../../window-bridge/marketplace-bridge.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import type { CliSkill } from '../../../window-bridge/skills.ts'
+import { encodingOf } from '../../../window-bridge/text-encoding.ts'
 import { buildSkillMarkdown, editableFields, parseUploadedSkill, type SkillFields } from './skill-markdown.ts'
 
 const SHOWN_CHANGES = 50
@@ -186,7 +187,8 @@ export function createAgentSkills({ bridge, tellError }: Dependencies) {
         set({ dialogError: null })
         if (!/\.md$/i.test(file.name)) return fail(dialog, 'Only .md files are supported. Zip support coming later.')
         try {
-          const fields = parseUploadedSkill(await file.text())
+          const bytes = new Uint8Array(await file.arrayBuffer())
+          const fields = parseUploadedSkill(new TextDecoder(encodingOf(bytes)).decode(bytes))
           if (!fields.description) {
             const error =
               'Uploaded .md file must contain a `description:` in the YAML frontmatter so the agent knows when to use it.'

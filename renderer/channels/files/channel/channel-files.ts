@@ -13,6 +13,7 @@ import type {
 } from '../../../../window-bridge/channel-files.ts'
 import { errorMessage, type Result } from '../../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../../window-bridge/tarvio-bridge.ts'
+import { encodingOf } from '../../../../window-bridge/text-encoding.ts'
 import { type EditedText, rereadText, textForFile } from '../edited-text.ts'
 import { extOf, isBinaryExt, isImageExt, parentOf, sortEntries } from '../file-kinds.ts'
 
@@ -220,7 +221,8 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
         whileBusy(async () => {
           const start = new Uint8Array(await file.slice(0, PROBE_BYTES).arrayBuffer())
           if (looksBinary(start)) throw new Error(BINARY_FILE_ERROR)
-          const content = new TextDecoder('utf-8', { ignoreBOM: true }).decode(await file.arrayBuffer())
+          const bytes = new Uint8Array(await file.arrayBuffer())
+          const content = new TextDecoder(encodingOf(bytes), { ignoreBOM: true }).decode(bytes)
           return bridge.channelFilesAttach(channelId, file.name, content)
         }),
       linkFile: () =>

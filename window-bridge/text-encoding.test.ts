@@ -1,0 +1,19 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { encodingOf } from './text-encoding.ts'
+
+const texts: [bytes: string, locale: string, text: string][] = [
+  ['4dc3bc6c6c6572', 'ja-JP', 'Müller'],
+  ['4dfc6c6c6572', 'de-DE', 'Müller'],
+  ['4dfc6c6c6572', 'ja-JP', 'Müller'],
+  ['93fa967b', 'ja-JP', '日本'],
+  ['c3bcc3bcff', 'de-DE', 'üü\ufffd'],
+  ['fffee900', 'de-DE', 'é'],
+]
+test('texts are read in what they are written in', () => {
+  for (const [hex, locale, text] of texts) {
+    const bytes = Buffer.from(hex, 'hex')
+    const options = { ...Intl.DateTimeFormat().resolvedOptions(), locale }
+    assert.equal(new TextDecoder(encodingOf(bytes, options)).decode(bytes), text)
+  }
+})
