@@ -93,6 +93,10 @@ test('each file ends as a chip or in a sentence, and the model gets what the chi
   await page.getByText('memory.txt could not be read').waitFor()
   await giveToPage(page, 'paste', new File([PICTURE], 'clipboard.png', { type: 'image/png' }))
   await chips.nth(3).waitFor()
+  await copyCells(page)
+  await field.press('Control+V')
+  assert.equal(await field.inputValue(), 'May\t7')
+  await field.fill('')
   await page.getByRole('button', { name: 'Attach files' }).click()
   const chooser = page.context().waitForEvent('page')
   await page.getByRole('menuitem', { name: 'Attach files' }).click()
@@ -183,4 +187,16 @@ async function giveToPage(page: Page, how: 'drop' | 'paste', file: File) {
     const Given = ${how === 'drop' ? 'DragEvent' : 'ClipboardEvent'}
     document.querySelector('textarea').dispatchEvent(new Given('${how}', event))
   }`)
+}
+
+/** As spreadsheets do, which add a picture of them. */
+async function copyCells(page: Page) {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Browser.grantPermissions', { permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] })
+  await page.evaluate(`(async () => {
+    const picture = await new OffscreenCanvas(9, 9).getContext('2d').canvas.convertToBlob()
+    const table = '<table><tr><td>May</td><td>7</td></tr></table>'
+    const cells = { 'text/plain': 'May\\t7', 'text/html': table, 'image/png': picture }
+    await navigator.clipboard.write([new ClipboardItem(cells)])
+  })()`)
 }

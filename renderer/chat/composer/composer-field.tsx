@@ -28,8 +28,10 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
     if (pressKey(event.nativeEvent)) event.preventDefault()
   }
   const onPaste = (event: ClipboardEvent) => {
-    const picture = [...event.clipboardData.items].find(({ type }) => type.startsWith('image/'))
-    if (!picture) return
+    const { items, types } = event.clipboardData
+    const picture = [...items].find(({ type }) => type.startsWith('image/'))
+    // Spreadsheets and text programs add a picture of what was copied there.
+    if (!picture || (types.includes('text/plain') && types.includes('text/html'))) return
     event.preventDefault()
     const file = picture.getAsFile()
     if (file) void pasteImage(file)
