@@ -11,7 +11,7 @@ import { isText } from '../../../window-bridge/shapes.ts'
 import { isQuotedFrom } from '../../model-text/quoted-text.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
-import { EMPTY_ANSWER_TEXT } from '../../providers/failure-texts.ts'
+import { CUT_OFF_NOTE, EMPTY_ANSWER_TEXT } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-chat-session.ts'
@@ -24,7 +24,6 @@ import { failure, type ToolCalls } from './tool-calls.ts'
 
 const MAX_COMPLETION_ROUNDS = 15
 const STOP_NOTE = '\n\n[Reached maximum tool call rounds. Stopping.]'
-const CUT_OFF_NOTE = "\n\n[The answer was cut off at the model's length limit. Ask for the rest.]"
 const CUT_OFF_CALL = "This call was cut off at the model's length limit. Send it in smaller parts."
 
 const SUMMARY_REQUEST =

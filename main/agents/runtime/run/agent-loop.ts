@@ -4,6 +4,7 @@ import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { answerIn } from '../../../model-text/answer-in.ts'
 import { parseJson } from '../../../parse-json.ts'
+import { CUT_OFF_NOTE } from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
@@ -71,7 +72,7 @@ export class AgentLoop {
         },
         (event) => {
           if (event.type !== 'message_end' && event.type !== 'turn_end') return
-          const message = event.message.role === 'assistant' ? withoutThoughts(event.message) : event.message
+          const message = event.message.role === 'assistant' ? withPlainText(event.message) : event.message
           if (event.type === 'message_end' && message.role !== 'system') {
             conversation.add(message, message.role === 'user' ? said : undefined)
           }
@@ -95,12 +96,16 @@ export class AgentLoop {
   }
 }
 
-/** Whoever reads of an agent's work, in the inbox, a channel or on the phone, would read what its model thought before. */
-function withoutThoughts(message: AssistantMessage): AssistantMessage {
-  const content = message.content.flatMap((block) => {
+/**
+ * Whoever reads of an agent's work, in the inbox, a channel or on the phone, would read what its model thought before, and
+ * take half an answer for the whole.
+ */
+function withPlainText(message: AssistantMessage): AssistantMessage {
+  const content = message.content.flatMap((block, index) => {
     if (block.type !== 'text') return block
     const text = answerIn(block.text)
-    return text ? { ...block, text } : []
+    const isCutOff = message.stopReason === 'length' && index === message.content.length - 1
+    return text ? { ...block, text: isCutOff ? text + CUT_OFF_NOTE : text } : []
   })
   return { ...message, content }
 }

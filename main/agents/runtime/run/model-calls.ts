@@ -60,6 +60,8 @@ type Dependencies = {
 
 export class ModelCalls {
   readonly #dependencies: Dependencies
+  /** The user's endpoints that say when an answer is complete, for this run of the app. Some never do. */
+  readonly #tellTheirEnd = new Set<string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -136,6 +138,7 @@ export class ModelCalls {
         })
         void answer.result().then((message) => {
           endTurn()
+          if (message.rawStopReason) this.#tellTheirEnd.add(providerId)
           const usage = describeUsage(agent.id, providerId, message)
           if (usage) record(usage)
           if (message.stopReason === 'error' && isSameAccount()) {
@@ -168,7 +171,8 @@ export class ModelCalls {
     const model: LoopModel = { ...described, input: [...described.input] }
     if (own) {
       const { id, baseURL, apiKey } = own.entry
-      const place = { id: own.model, name: own.model, provider: 'custom', baseUrl: baseURL, compat: PLAIN_REQUESTS }
+      const compat = { ...PLAIN_REQUESTS, supportsFinishReason: this.#tellTheirEnd.has(id) }
+      const place = { id: own.model, name: own.model, provider: 'custom', baseUrl: baseURL, compat }
       return { model: { ...model, ...place }, providerId: id, getApiKey: () => apiKey }
     }
     if (runsInOllama(model.id)) {

@@ -39,6 +39,11 @@ const cases: [what: string, answers: Answer[], output: string][] = [
     [chatDeltas([{ content: [{ type: 'thinking', thinking: [{ text: 'Again?' }] }] }, { content: 'Ready.' }])],
     'Ready.',
   ],
+  [
+    'is cut off by its limit',
+    [chat(['Rea'], { finishReason: 'length' })],
+    "Rea\n\n[The answer was cut off at the model's length limit. Ask for the rest.]",
+  ],
   ['says nothing at all', [NOTHING], MISSING_ANSWER],
   ['only thinks aloud', [chat(['<think>Again?</think>'])], MISSING_ANSWER],
   ['looks and says nothing', [chat([{ name: 'look', args: {} }]), NOTHING], MISSING_REPLY],

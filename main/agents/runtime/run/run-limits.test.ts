@@ -63,7 +63,8 @@ test('a model of the user goes to their own endpoint, with its key alone and not
   })
   const own = { id: 'custom-api:1', baseURL: `${outside.base}/own`, models: ['rose-1'], apiKey: 'own-key' }
   services.providerManager.addProvider(providerEntry(own))
-  outside.on('POST own/chat/completions', chat(['Ready.']))
+  const withoutReason = { finishReason: '' } // some servers never say that an answer is complete
+  outside.on('POST own/chat/completions', chat(['Ready.'], withoutReason))
   process.env.OPENAI_ORG_ID = 'org'
   t.after(() => delete process.env.OPENAI_ORG_ID)
   assert.equal((await runtime.run('Dig')).output, 'Ready.')
