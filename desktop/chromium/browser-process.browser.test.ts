@@ -27,6 +27,24 @@ test('a program that is no browser tells why it does not start', async () => {
   assert.match(browser.errorOutput, /unrecognized option/)
 })
 
+test('a browser takes names of all languages, whatever the system has chosen', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  const earlier = process.env.LC_ALL
+  t.after(() => {
+    rmSync(folder, { recursive: true })
+    if (earlier === undefined) delete process.env.LC_ALL
+    else process.env.LC_ALL = earlier
+  })
+  const program = join(folder, 'program')
+  writeFileSync(program, '#!/bin/sh\nlocale charmap >&2\n', { mode: 0o755 })
+  for (const chosen of ['C', 'not_INSTALLED.UTF-8']) {
+    process.env.LC_ALL = chosen
+    const browser = start(program, folder)
+    await browser.version
+    assert.equal(browser.errorOutput.trim(), 'UTF-8', chosen)
+  }
+})
+
 test('a browser that waits for one that hangs ends it, but no other program that has its number by now', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
   const waiting = join(folder, 'waiting')

@@ -17,6 +17,15 @@ const COMMON_FLAGS = [
   '--hide-crash-restore-bubble',
   '--test-type',
 ]
+/**
+ * Where the system has chosen no language or one that is not installed, Chromium leaves out every file that has an umlaut or an
+ * emoji in its name, and crashes on its own folder when that has one. Its pages keep the user's language.
+ */
+const WITH_UNICODE = `
+case $(locale charmap 2>&-) in UTF-8 | '') ;; *)
+  export LANGUAGE="\${LANGUAGE:-\${LC_ALL:-$LANG}}" LC_ALL=C.UTF-8
+esac
+exec "$@"`
 const KEPT_ERROR_OUTPUT = 4_000
 const MAX_START_MS = 15_000
 const MAX_END_MS = 4_000
@@ -49,14 +58,16 @@ export class BrowserProcess {
   constructor({ executable, userDataFolder, flags, dark = false }: Options) {
     this.#userDataFolder = userDataFolder
     this.#lastOwner = readProfileOwner(userDataFolder)
+    const launcher = process.platform === 'linux' ? ['/bin/sh', '-c', WITH_UNICODE, 'sh'] : []
+    const [program, ...args] = [...launcher, executable]
     const child = spawn(
-      executable,
-      [...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${userDataFolder}`, ...flags],
+      program!,
+      [...args, ...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${userDataFolder}`, ...flags],
       // In a process group of its own, or Ctrl-C in a terminal would end it before the app has finished its quit.
       {
         detached: true,
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-        env: { ...(dark && { GTK_THEME: 'Adwaita:dark' }), ...textEncoding(), ...process.env },
+        env: { ...(dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
       },
     )
     this.#child = child
@@ -110,12 +121,6 @@ export class BrowserProcess {
       this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_OUTPUT)
     })
   }
-}
-
-/** Where the system has chosen none, Chromium leaves out every file that has an umlaut or an emoji in its name. */
-function textEncoding(): NodeJS.ProcessEnv {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env
-  return LC_ALL || LC_CTYPE || LANG ? {} : { LC_CTYPE: 'C.UTF-8' }
 }
 
 /** Chromium's sandbox refuses to run as root. */
