@@ -45,6 +45,8 @@ export function openOffice({
     void pushes.push({ channel, payload })) as PushToPages
   const agents = names.map((name) => ({ id: name.toLowerCase().replaceAll(' ', '-'), name, status: 'idle' }))
   const observers = new Map<string, ChannelObserver>()
+  /** What each agent is at work for. */
+  const active = new Map<string, object>()
   const wakes: { agentId: string; text: string; channelContext: ChannelContext }[] = []
   const prompts: { agentId: string; prompt: string }[] = []
 
@@ -74,7 +76,12 @@ export function openOffice({
     }),
     agentManager: {
       listAgents: () => agents,
-      executeAgent: (agentId: string, task: string) => execute(agentId, task),
+      async executeAgent(agentId: string, task: string, run: object) {
+        active.set(agentId, run)
+        await execute(agentId, task)
+        active.delete(agentId)
+      },
+      agents: { get: (agentId: string) => ({ queue: { getActiveRun: () => active.get(agentId) } }) },
       scheduleTaskCheckin: () => {},
       cancelTaskCheckin: () => {},
     } as never,

@@ -1,6 +1,7 @@
 /** How agents take part in the channels: what they hear and may post, when they answer, and how they decide together. */
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { readRunTaskOptions } from '../agents/manager/pipeline/read-run-task-options.ts'
 import {
   ActiveTasks,
   type AgentActiveTaskStore,
@@ -61,6 +62,12 @@ export function createAgentsInChannels(dependencies: Dependencies) {
   const agentChannelPosting = new AgentChannelPosting({
     ...common,
     dispatchChannelMessage: (message) => channelDispatch.dispatchChannelMessage(message),
+    hasUserEndedTalk(agentId, channelId) {
+      const run = agentManager.agents.get(agentId)?.queue.getActiveRun()
+      const { channelContext } = run ? readRunTaskOptions(run) : {}
+      const sessionId = channelContext?.channelId === channelId ? channelContext.deliberationSessionId : undefined
+      return sessionId !== undefined && channelDeliberationEngine.wasStopped(sessionId)
+    },
   })
   const channelWaitStore = new ChannelWaitStore(common)
   const activeTasks = new ActiveTasks({

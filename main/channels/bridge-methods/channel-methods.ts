@@ -116,7 +116,7 @@ function refuseStranger(channelStore: ChannelStore, channelId: string, agentId: 
 function describePost(name: string, result: ChannelPostResult): BridgeAnswer {
   if (result.ok) return { ok: true, message_id: result.message.id }
   if (result.reason === 'suppressed') return { ok: true, suppressed: true, detail: result.detail }
-  return onlyError(`${name} failed: ${result.reason}`)
+  return onlyError(result.reason === 'talk_ended' ? result.detail! : `${name} failed: ${result.reason}`)
 }
 
 function onlyError(error: string): BridgeAnswer {

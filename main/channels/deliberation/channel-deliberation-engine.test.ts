@@ -94,6 +94,7 @@ test('an agent that still works is not asked again, so after a stop nothing more
   await pass(ROUND_MS)
   assert.deepEqual(asked(), ['anna'])
   say('Stop discussing this')
+  assert.partialDeepStrictEqual(post('bruno', 'One more thing'), { ok: false, reason: 'talk_ended' })
   bruno!.end()
   await pass(10 * ROUND_MS)
   assert.deepEqual([session().status, ...asked()], ['closed'])

@@ -7,9 +7,11 @@ import type { ChannelStore } from '../channel-store.ts'
 import { ActionLimits, type ChannelActionKind } from './action-limits.ts'
 import { isInternalWaitStatus } from './wait-chatter.ts'
 
+const TALK_ENDED = 'The user has ended this deliberation, so nothing was posted. End your turn now.'
+
 export type ChannelPostRefusal = {
   ok: false
-  reason: 'invalid' | 'suppressed' | 'not_member' | 'message_missing' | 'rate_limited' | 'error'
+  reason: 'invalid' | 'suppressed' | 'talk_ended' | 'not_member' | 'message_missing' | 'rate_limited' | 'error'
   detail?: string
   retryAfterMs?: number
   limit?: number
@@ -20,6 +22,8 @@ export type ChannelReactionResult = { ok: true; reaction: ChannelReaction } | Ch
 type Dependencies = {
   channelStore: Pick<ChannelStore, 'isChannelMember' | 'getMessage' | 'postMessage' | 'addReaction'>
   dispatchChannelMessage: (message: ChannelMessage) => void
+  /** What the agent is at work for there is a deliberation that the user has ended, and wants to hear no more of. */
+  hasUserEndedTalk: (agentId: string, channelId: string) => boolean
   broadcastToWindows: PushToPages
   now: () => number
   log: (message: string) => void
@@ -49,7 +53,8 @@ export class AgentChannelPosting {
     const parentId = isGiven(parentMessageId) ? parentMessageId : null
     if (parentId && !this.#isInChannel(parentId, channelId)) return invalid('parentMessageId not in this channel')
 
-    const { channelStore, broadcastToWindows } = this.#dependencies
+    const { channelStore, broadcastToWindows, hasUserEndedTalk } = this.#dependencies
+    if (hasUserEndedTalk(agentId, channelId)) return { ok: false, reason: 'talk_ended', detail: TALK_ENDED }
     return this.#act(agentId, channelId, 'post', () => {
       const message = channelStore.postMessage({
         channelId,

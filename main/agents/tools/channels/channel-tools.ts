@@ -18,7 +18,6 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import { parseStanceLine, type Stance } from '../../runtime/stance-line.ts'
 import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-executor.ts'
 import { clampedNumberOf } from './clamped-number.ts'
-import { DELIBERATION_STOPPED } from './deliberation-tools.ts'
 
 const NOT_A_MEMBER = 'You are not a member of that channel.'
 const isTextList = listOf(isText)
@@ -27,7 +26,7 @@ export type ChannelToolDependencies = {
   channelStore: ChannelStore
   channelWaitStore: Pick<ChannelWaitStore, 'register'>
   agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent' | 'reactFromAgent'>
-  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent' | 'wasStopped'>
+  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent'>
 }
 
 export function createChannelTools(dependencies: ChannelToolDependencies) {
@@ -66,7 +65,6 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
       const channelId = textOf(params['channelId'])
       const { channelContext } = run
       const sessionId = channelContext?.channelId === channelId ? channelContext.deliberationSessionId : undefined
-      if (sessionId && channelDeliberationEngine.wasStopped(sessionId)) return toolRefusal(DELIBERATION_STOPPED)
       const text = textOf(params['body'])
       const stance = sessionId ? parseStanceLine(text) : { body: text, position: null, blockingIssue: null }
       const body = stance.body.trim()
@@ -206,6 +204,8 @@ function describePostRefusal(
       return `${NOT_A_MEMBER} Do nothing.`
     case 'rate_limited':
       return `Channel rate limit reached (${limit} posts/min). Pause for ~${Math.ceil(retryAfterMs / 1000)}s before posting again.`
+    case 'talk_ended':
+      return detail
     case 'suppressed':
       return 'Internal wait/status update suppressed. If you have no substantive update, end your turn silently; during task check-ins use update_task_activity instead of posting.'
     case 'invalid':

@@ -7,16 +7,12 @@ import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 
-export const DELIBERATION_STOPPED = 'The user has ended this deliberation, so nothing was posted. End your turn now.'
 const NO_SESSION = 'No active deliberation session id is available.'
 const isPosition = oneOf('support', 'block', 'stand_aside', 'open')
 
 export type DeliberationToolDependencies = {
   agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent'>
-  channelDeliberationEngine: Pick<
-    ChannelDeliberationEngine,
-    'recordPositionFromAgent' | 'markConclusionPosted' | 'wasStopped'
-  >
+  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent' | 'markConclusionPosted'>
 }
 
 export function createDeliberationTools(dependencies: DeliberationToolDependencies) {
@@ -46,9 +42,12 @@ export function createDeliberationTools(dependencies: DeliberationToolDependenci
       if (!sessionId) return toolRefusal(NO_SESSION)
       if (!channelContext) return toolRefusal('No current channel context is available.')
       if (!body) return toolRefusal('Conclusion body is required.')
-      if (channelDeliberationEngine.wasStopped(sessionId)) return toolRefusal(DELIBERATION_STOPPED)
       const posted = agentChannelPosting.postFromAgent(agentId, channelContext.channelId, body)
-      if (!posted.ok) return toolRefusal(`Conclusion was not posted: ${posted.reason}.`)
+      if (!posted.ok) {
+        return toolRefusal(
+          posted.reason === 'talk_ended' ? posted.detail! : `Conclusion was not posted: ${posted.reason}.`,
+        )
+      }
       const { id: messageId } = posted.message
       try {
         channelDeliberationEngine.markConclusionPosted(sessionId, agentId, messageId)
