@@ -234,6 +234,7 @@ export class TarvioEngine {
     session.model = chosenModel
     session.projectPath = prompt.projectPath || session.projectPath
     session.assistantMode = prompt.assistantMode ?? session.assistantMode
+    session.isPlanning = prompt.isPlanning === true
     let isSaved = true
     return {
       session,
@@ -334,6 +335,7 @@ export class TarvioEngine {
       projectPath: null,
       model: null,
       assistantMode: 'chat',
+      isPlanning: false,
       connectedConnectors: [],
     }
   }

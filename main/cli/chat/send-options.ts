@@ -8,4 +8,6 @@ export type CliSendOptions = {
   automationTrace?: AutomationTraceRequest
   /** Paths. Only Codex takes them. */
   images?: string[]
+  /** With "plan", nothing may be changed. */
+  permissionMode?: string
 }
