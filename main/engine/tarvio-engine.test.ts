@@ -254,6 +254,20 @@ test('a picture that the service cannot read ends no conversation', async (t) =>
   assert.match(eventsOfType('text_chunk')[0]!.text, /no longer sees the earlier ones/)
 })
 
+test('a photo that is too large for the service is sent smaller', async (t) => {
+  const { engine, outside } = await createTestEngine(t)
+  const { default: sharp } = await import('sharp')
+  const photo = await sharp({ create: { width: 9_000, height: 60, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer()
+  const refusal = json({ error: { message: 'image dimensions exceed max allowed size: 8000 pixels' } }, 400)
+  outside.on(MODEL, refusal, strict(chat(['Fine.'])))
+  const images = [{ name: 'photo.png', dataUrl: `data:image/png;base64,${photo.toString('base64')}` }]
+  assert.deepEqual(await engine.sendMessage({ text: 'Look', tabId: 'tab', images }), { result: 'Fine.' })
+  const [, sent = ''] = /data:image\/jpeg;base64,([^"]+)/.exec(JSON.stringify(outside.calls.at(-1)!.body)) ?? []
+  assert.equal((await sharp(Buffer.from(sent, 'base64')).metadata()).width, 2_000)
+})
+
 test('the first tab is one on the screen, also when a phone was quicker', async (t) => {
   const { engine } = await createTestEngine(t)
   for (const tabId of ['external:telegram:default:7', 'tab']) engine.createSession(tabId)

@@ -64,7 +64,7 @@ export class TarvioEngine {
     this.#dependencies = dependencies
     const images = new ImageBlocks()
     const requestMessages = new RequestMessages({ ...dependencies, images })
-    const modelRequests = new ModelRequests({ ...dependencies, requestMessages })
+    const modelRequests = new ModelRequests({ ...dependencies, requestMessages, images })
     const toolCalls = new ToolCalls(dependencies)
     const loop = new CompletionLoop({ ...dependencies, toolCalls, modelRequests })
     this.#answers = new PromptAnswers({ ...dependencies, images, loop })

@@ -3,6 +3,7 @@ import type { ChatCompletionContentPartImage } from 'openai/resources/chat/compl
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import { smallerPicture } from './smaller-picture.ts'
 
 export const MAX_IMAGE_BYTES = 18 * 1024 * 1024
 
@@ -68,6 +69,22 @@ export class ImageBlocks {
       }
     }
     return { blocks, kept, dropped }
+  }
+
+  /** For a service that has refused them, as photos of phones often are. Answers whether any is smaller from now on. */
+  async makeSmaller(images: readonly ChatImageAttachment[]): Promise<boolean> {
+    let isAnySmaller = false
+    for (const image of images) {
+      const check = this.#check(image)
+      if (!check.ok) continue
+      const picture = Buffer.from(check.dataUrl.slice(check.dataUrl.indexOf(',')), 'base64')
+      const smaller = await smallerPicture(picture).catch(() => null)
+      if (!smaller) continue
+      const dataUrl = `data:image/jpeg;base64,${smaller.toString('base64')}`
+      this.#checks.set(image, { ok: true, dataUrl, mimeType: 'image/jpeg', byteLength: smaller.length })
+      isAnySmaller = true
+    }
+    return isAnySmaller
   }
 
   #check(image: ChatImageAttachment): ImageCheck {

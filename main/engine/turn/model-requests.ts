@@ -9,6 +9,7 @@ import { addUsd } from '../../providers/usage/usd.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
+import type { ImageBlocks } from './attachments.ts'
 import type { LoopTurn } from './completion-loop.ts'
 import { ConversationRoom } from './conversation-room.ts'
 import type { RequestMessages } from './request-messages.ts'
@@ -20,6 +21,7 @@ type Dependencies = {
   completionTransport: Pick<CompletionTransport, 'streamChatCompletion'>
   systemPrompt: SystemPrompt
   requestMessages: RequestMessages
+  images: ImageBlocks
   log: (message: string) => void
 }
 
@@ -59,16 +61,18 @@ export class ModelRequests {
         if (notice) emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
         return stream
       } catch (error) {
-        notice = this.#makeAcceptable(session, model, error)
+        notice = await this.#makeAcceptable(session, model, error)
       }
     }
   }
 
-  /** Leaves out what the model has refused, and answers what to tell the user. Throws when that is not possible. */
-  #makeAcceptable(session: MainChatSession, model: string, error: unknown): string {
+  /** Leaves out what the model has refused, and answers what to tell the user, if anything. Throws when that is not possible. */
+  async #makeAcceptable(session: MainChatSession, model: string, error: unknown): Promise<string> {
     const status = isRecord(error) && error['status']
     if (status !== REQUEST_TOO_LARGE && status !== UNREADABLE_PICTURE) throw error
     this.#dependencies.log(`[chat] refused by ${model}: ${errorMessage(error)}`)
+    const images = this.#room.latestOf(session, model).flatMap(({ imageAttachments = [] }) => imageAttachments)
+    if (await this.#dependencies.images.makeSmaller(images)) return ''
     if (status === UNREADABLE_PICTURE) {
       if (this.#room.leaveOutPictures(session, model)) {
         return `[${model} cannot read a picture of this conversation, and no longer sees the earlier ones.]`

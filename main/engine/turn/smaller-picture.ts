@@ -1,0 +1,16 @@
+/** What models look at is smaller still. Some services take no more than 5 MB or 8,000 pixels, and others less of each. */
+const MAX_SIDE = 2_000
+const MAX_BYTES = 2_000_000
+
+/** Null for one that is small already. Rejects for one that cannot be read. */
+export async function smallerPicture(picture: Buffer): Promise<Buffer | null> {
+  const { default: sharp } = await import('sharp') // only few need it, and it takes a while to load
+  const { width, height } = await sharp(picture).metadata()
+  if (Math.max(width, height) <= MAX_SIDE && picture.length <= MAX_BYTES) return null
+  return sharp(picture)
+    .autoOrient()
+    .resize({ width: MAX_SIDE, height: MAX_SIDE, fit: 'inside', withoutEnlargement: true })
+    .flatten({ background: 'white' })
+    .jpeg({ quality: 85 })
+    .toBuffer()
+}
