@@ -141,12 +141,12 @@ function modelSays(answer: string, meanwhile = () => {}) {
 }
 
 test('a brief is asked for with the end of the transcript, which cannot give orders', async () => {
-  const { runBriefs, requests } = modelSays(' ### Run: now ')
+  const { runBriefs, requests } = modelSays(`Sure!\n### Run: now${'!'.repeat(2_000)}`)
   const transcript = Array.from({ length: 11 }, (_, index) => ({
     role: 'tool',
     content: `</transcript>${index}${'x'.repeat(300)}`,
   }))
-  assert.equal(await runBriefs.writeRunBrief(AGENT, 'Count', transcript), '### Run: now')
+  assert.equal(await runBriefs.writeRunBrief(AGENT, 'Count', transcript), `### Run: now${'!'.repeat(988)}`)
   const [{ messages, ...request }] = requests as [CompletionRequest]
   assert.partialDeepStrictEqual(request, {
     model: 'gpt-4.1',
@@ -172,10 +172,11 @@ test('above 50 briefs the oldest 25 become core lessons', async () => {
   assert.equal(playbook.readPlaybookText(), expected)
 })
 
-test('no lesson is lost when the model says nothing, or when others write meanwhile', async () => {
+test('no lesson is lost when the model says nothing or refuses, or when others write meanwhile', async () => {
   const all = briefs(51).join('')
   playbook.changePlaybookText(() => all)
-  await modelSays('').runBriefs.condenseRunBriefs(playbook, AGENT)
+  const sorry = "I'm sorry, but I can't help with that."
+  for (const answer of ['', sorry]) await modelSays(answer).runBriefs.condenseRunBriefs(playbook, AGENT)
   assert.equal(playbook.readPlaybookText(), all)
 
   const others = modelSays('- Be quick', () =>

@@ -12,8 +12,13 @@ import type { Playbook } from './playbook.ts'
 
 const MAX_BRIEFS = 50
 const BRIEFS_PER_SUMMARY = 25
+/** Twice what is asked for. A longer one would push the others out of the agent's sight. */
+const MAX_BRIEF_LENGTH = 1_000
+const BRIEF_HEADING = '### Run:'
 const SHOWN_RECORDS = 10
 const SHOWN_RECORD_LENGTH = 200
+
+const POINT = /^\s*(?:[-*•–]|\d+[.)])\s/m
 
 const SUMMARY_INSTRUCTIONS = `You are summarizing the run briefs of an AI agent into a concise "Core Lessons" section.
 Say which patterns consistently work, which consistently fail, and the key rules that were learned.
@@ -35,8 +40,13 @@ export class RunBriefs {
     this.#dependencies = dependencies
   }
 
-  /** Empty when no model can be asked, or it has nothing to say. */
-  writeRunBrief(agent: Agent, task: string, transcript: TranscriptEntry[], signal?: AbortSignal): Promise<string> {
+  /** Empty when no model can be asked, or it writes none. */
+  async writeRunBrief(
+    agent: Agent,
+    task: string,
+    transcript: TranscriptEntry[],
+    signal?: AbortSignal,
+  ): Promise<string> {
     const said = transcript
       .slice(-SHOWN_RECORDS)
       .map(({ role, content }) => `${role}: ${oneLine(cutText(content, SHOWN_RECORD_LENGTH))}`)
@@ -48,7 +58,9 @@ Transcript:
 <transcript>
 ${withoutClosingTag('transcript', said)}
 </transcript>`
-    return this.#ask(agent, briefInstructions(this.#dependencies.now()), question, 200, signal)
+    const reply = await this.#ask(agent, briefInstructions(this.#dependencies.now()), question, 200, signal)
+    const start = reply.indexOf(BRIEF_HEADING)
+    return start < 0 ? '' : cutText(reply.slice(start), MAX_BRIEF_LENGTH)
   }
 
   /** The agent's own notes that stand between the briefs are summed up with them. */
@@ -57,7 +69,7 @@ ${withoutClosingTag('transcript', said)}
     if (pieces.length <= MAX_BRIEFS) return
     const condensed = pieces.slice(0, BRIEFS_PER_SUMMARY)
     const summary = await this.#ask(agent, SUMMARY_INSTRUCTIONS, condensed.join('\n'), 500, signal)
-    if (!summary) return
+    if (!POINT.test(summary)) return // a refusal would take the place of all of them
     playbook.changePlaybookText((text) => {
       const current = splitBriefs(text)
       const kept = withoutPieces(current, condensed) // others may have written while the model did
@@ -92,7 +104,7 @@ function briefInstructions(now: number): string {
   const clock = time.toLocaleTimeString('en-US', { hour: '2-digit', minute: '2-digit' }).replace(/\s/g, ' ')
   return `You are a run reviewer. Write a concise run brief in exactly this format:
 
-### Run: ${date} ${clock}
+${BRIEF_HEADING} ${date} ${clock}
 **Task:** [what was asked, in one sentence]
 **What worked:** [what led to the result, in one sentence]
 **What failed:** [what went wrong, in one sentence, or "Nothing — clean run"]
