@@ -444,7 +444,7 @@ test('an answer may come as a list, in which the thoughts stand too', async (t) 
   assert.deepEqual(answer, { result: '<thinking>Hm 🤔</thinking>\n\nTwo roses.' })
 })
 
-test('an answer that the service cut off says so, and no cut call runs', async (t) => {
+test('an answer that the service cut off or filtered says so, and no cut call runs', async (t) => {
   const ran: unknown[] = []
   const tools = ['write_file', 'list_files'].map((name) => tool(name, () => void ran.push(name) as never))
   const { engine, outside, eventsOfType, lastMessages } = await createTestEngine(t, { tools })
@@ -453,13 +453,23 @@ test('an answer that the service cut off says so, and no cut call runs', async (
   })
   const cut = { finishReason: 'length' }
   const calls = [piece(0, 'list_files', '{}'), piece(1, 'write_file', '{"path":"a","content":"Once up')]
-  outside.on(MODEL, chatDeltas(calls, cut), strict(chat(['The three reasons are first that the'], cut)))
-  await engine.sendMessage(ask('Write a novel'))
+  const beginning = 'The three reasons are first that the'
+  outside.on(MODEL, chatDeltas(calls, cut), strict(chat([beginning], cut)))
+  const outcome = await engine.sendMessage(ask('Write a novel'))
   assert.deepEqual(ran, ['list_files'])
   const error = "This call was cut off at the model's length limit. Send it in smaller parts."
   assert.partialDeepStrictEqual(lastMessages().at(-1), { role: 'tool', content: JSON.stringify({ error }) })
   const notice = "\n\n[The answer was cut off at the model's length limit. Ask for the rest.]"
   assert.equal(eventsOfType('text_chunk').at(-1)?.text, notice)
+  assert.deepEqual(outcome, { result: beginning + notice }) // for a phone
+  const filtered = { finishReason: 'content_filter: SAFETY' }
+  outside.on(MODEL, chat([beginning], filtered), chat([], filtered))
+  assert.match(
+    (await engine.sendMessage(ask('Why?')))!.result,
+    /\[The provider's content filter stopped this answer\.\]$/,
+  )
+  await engine.sendMessage(ask('Why?'))
+  assert.match(eventsOfType('error').at(-1)!.message, /^The provider's content filter/)
 })
 
 test('a turn whose last round is empty is summed up, whatever was said before; a stop in between keeps the texts apart', async (t) => {

@@ -23,8 +23,11 @@ export const NO_ANSWER_TEXT = 'The provider sent no answer. Check its address, o
 export const UNREADABLE_ANSWER_TEXT =
   'The provider sent an answer that cannot be read. Try again, or pick a different model.'
 export const ENDLESS_ANSWER_TEXT = 'The provider sent an answer without an end.'
-/** Stands behind what the user gets of it. */
+/** Both stand behind what the user gets of it. */
 export const CUT_OFF_NOTE = "\n\n[The answer was cut off at the model's length limit. Ask for the rest.]"
+export const FILTERED_NOTE = "\n\n[The provider's content filter stopped this answer.]"
+export const FILTERED_ANSWER_TEXT =
+  "The provider's content filter stopped the answer. Ask in other words, or pick a different model."
 export const EMPTY_ANSWER_TEXT = 'The model sent an empty answer. Try again, or pick a different model.'
 /** It repeats itself. */
 export const LOST_MODEL_TEXT = 'The model did not come to an end. Try again, or pick a different model.'

@@ -11,7 +11,7 @@ import { isText } from '../../../window-bridge/shapes.ts'
 import { isQuotedFrom } from '../../model-text/quoted-text.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
-import { CUT_OFF_NOTE, EMPTY_ANSWER_TEXT } from '../../providers/failure-texts.ts'
+import { CUT_OFF_NOTE, EMPTY_ANSWER_TEXT, FILTERED_ANSWER_TEXT, FILTERED_NOTE } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-chat-session.ts'
@@ -90,16 +90,17 @@ export class CompletionLoop {
       usage = mergeUsage(usage, round.usage)
       finalText = round.replyText
       emitEvent({ type: 'task_update', message: assistantPayload(activeModel, finalText, storedCalls, usage) })
-      if (round.isCutOff) emitEvent({ type: 'text_chunk', text: CUT_OFF_NOTE })
+      const note = round.isCutOff ? CUT_OFF_NOTE : round.isFiltered && hasAnswer(finalText) ? FILTERED_NOTE : ''
+      if (note) emitEvent({ type: 'text_chunk', text: note })
 
       if (calls.length === 0) {
         if (!hasAnswer(finalText)) {
-          if (numTurns === 1) throw new Error(EMPTY_ANSWER_TEXT)
+          if (numTurns === 1) throw new Error(round.isFiltered ? FILTERED_ANSWER_TEXT : EMPTY_ANSWER_TEXT)
           finalText = await this.#recoverEmptyReply(turn, offered)
         }
         // After a stop, the memories may be those of another account.
         if (question && !turn.signal.aborted) memory.saveExchange(question, withoutThoughts(finalText).trim())
-        return { result: finalText, usage, numTurns }
+        return { result: finalText + note, usage, numTurns }
       }
       await this.#runCalls(turn, calls, round.isCutOff)
     }

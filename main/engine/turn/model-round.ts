@@ -35,6 +35,8 @@ export class ModelRound {
   usage: TokenUsage = {}
   /** Whether the service ended the answer at its token limit. */
   isCutOff = false
+  /** Whether it ended the answer for what stands in it. */
+  isFiltered = false
   #rawContent = ''
   #isReasoning = false
   #length = 0
@@ -51,7 +53,10 @@ export class ModelRound {
     this.#grow(1)
     if (usage) this.usage = mapUsage(usage) // a running total
     const choice = choices?.[0]
-    if (choice?.finish_reason) this.isCutOff = choice.finish_reason === 'length'
+    if (choice?.finish_reason) {
+      this.isCutOff = choice.finish_reason === 'length'
+      this.isFiltered = choice.finish_reason.startsWith('content_filter') // Google names the reason behind it
+    }
     const delta: Delta | undefined = choice?.delta
     if (!delta) return
     if (this.#deltas++ === 0) {
