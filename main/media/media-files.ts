@@ -3,6 +3,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, extname, isAbsolute, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
+import { findWrittenName } from '../files/find-written-name.ts'
 import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
 import { badInput, type MediaFailure } from './media-result.ts'
 
@@ -80,7 +81,7 @@ export class MediaFiles {
     const { subject, extensions } = rules
     if (!path) return badInput(rules.missing)
     if (!isAbsolute(path)) return badInput(`${subject} path must be absolute.`)
-    const file = normalize(path)
+    const file = findWrittenName(normalize(path))
     const extension = extname(file).toLowerCase()
     if (!extensions.includes(extension)) return badInput(rules.unsupported(extension))
     if (!this.#listAllowedFolders(rules).some((folder) => file.startsWith(`${folder}${sep}`))) {

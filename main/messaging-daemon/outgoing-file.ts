@@ -2,13 +2,15 @@ import { readFile } from 'node:fs/promises'
 import { basename, isAbsolute } from 'node:path'
 import type { MarkedAttachment } from '../../window-bridge/attachment-markers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { findWrittenName } from '../files/find-written-name.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
 import { FinalError, type OutgoingFile } from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
 
 /** Models may name files that they have never written. */
 export async function readOutgoingFile(attachment: MarkedAttachment): Promise<OutgoingFile> {
-  const { path, kind, caption = '' } = attachment
+  const { kind, caption = '' } = attachment
+  const path = findWrittenName(attachment.path)
   try {
     if (!isAbsolute(path)) throw new Error(`${path} is not an absolute path`)
     const { size } = await requireRegularFile(path)

@@ -30,6 +30,11 @@ const steps: Step[] = [
     { error: 'Binary file (.docx, 5 bytes) — cannot display as text. Use execute_command to process it.' },
   ],
   ['read_file', { path: '~/missing' }, { success: false }],
+  [
+    'read_file',
+    { path: '~/F\u00fcr uns/At 3 PM.txt' },
+    { content: 'Mac', path: 'HOME/Fu\u0308r uns/At 3\u202fPM.txt' },
+  ],
   ['read_file', { path: '~/new' }, { success: false, error: 'HOME/new is not a regular file' }],
   ['read_file', { path: '~/pipe' }, { success: false, error: 'HOME/pipe is not a regular file' }],
   ['write_file', { path: '~/pipe', content: 'x' }, { success: false, error: 'HOME/pipe is not a regular file' }],
@@ -79,12 +84,15 @@ test('files are written, read, moved and deleted, and every failure is told', as
   for (const [name, text] of Object.entries({ ...files, 'broken.pdf': 'x' }))
     writeFileSync(join(homeFolder, name), text)
   execFileSync('mkfifo', [join(homeFolder, 'pipe')])
+  mkdirSync(join(homeFolder, 'Fu\u0308r uns'))
+  writeFileSync(join(homeFolder, 'Fu\u0308r uns/At 3\u202fPM.txt'), 'Mac')
   for (const [tool, args, answer] of steps) {
     const given = JSON.stringify(await tools[tool](args, turn)).replaceAll(homeFolder, 'HOME')
     assert.partialDeepStrictEqual(JSON.parse(given), answer, `${tool} ${JSON.stringify(args)}`)
     if ('success' in answer && !answer.success) assert.ok(JSON.parse(given).error)
   }
   const left = [
+    'Fu\u0308r uns',
     'a.json',
     'broken.pdf',
     'letter.docx',

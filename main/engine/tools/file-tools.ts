@@ -3,6 +3,7 @@ import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { extractPdfText } from '../../files/document-text.ts'
+import { findWrittenName } from '../../files/find-written-name.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../files/regular-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -24,7 +25,8 @@ type Dependencies = {
 }
 
 export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
-  const pathOf = (value: unknown, turn: ToolTurn) => expandPath(textOf(value), homeFolder, turn)
+  const newPathOf = (value: unknown, turn: ToolTurn) => expandPath(textOf(value), homeFolder, turn)
+  const pathOf = (value: unknown, turn: ToolTurn) => findWrittenName(newPathOf(value, turn))
   return {
     write_file: tellingFailure(async (args, turn) => {
       const path = pathOf(args['path'], turn)
@@ -34,7 +36,7 @@ export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
     }),
     read_file: tellingFailure(({ path }, turn) => readAsText(pathOf(path, turn), turn.signal)),
     move_file: tellingFailure(async (args, turn) => {
-      const [from, to] = [pathOf(args['from'], turn), pathOf(args['to'], turn)]
+      const [from, to] = [pathOf(args['from'], turn), newPathOf(args['to'], turn)]
       await requireFreePlace(from, to)
       await rename(from, to)
       return { success: true, from, to }

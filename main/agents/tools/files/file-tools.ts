@@ -4,6 +4,7 @@ import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
+import { findWrittenName } from '../../../files/find-written-name.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
@@ -86,7 +87,7 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
 }
 
 function resolveWithin(path: unknown, { currentCwd }: ToolSetting): string {
-  const resolved = resolve(currentCwd, textOf(path))
+  const resolved = findWrittenName(resolve(currentCwd, textOf(path)))
   if (!isPathInside(currentCwd, resolved)) throw new Error('Path traversal denied')
   return resolved
 }
