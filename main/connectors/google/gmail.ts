@@ -1,5 +1,5 @@
 import { isText } from '../../../window-bridge/shapes.ts'
-import { cutText } from '../../cut-text.ts'
+import { cutText, markCut } from '../../cut-text.ts'
 import { htmlToText } from '../../model-text/html-text.ts'
 import { writeMailText } from './mail-text.ts'
 import {
@@ -65,7 +65,7 @@ function describeMessage(message: Record<string, unknown>, withBody: boolean) {
     subject: headers.get('subject') || '(no subject)',
     date: headers.get('date') || textOf(message.internalDate),
     snippet: cutText(collapseWhitespace(textOf(message.snippet)), MAX_SNIPPET_LENGTH),
-    body: withBody ? cutText(collapseWhitespace(readBody(payload)), MAX_BODY_LENGTH) : '',
+    body: withBody ? markCut(collapseWhitespace(readBody(payload)), MAX_BODY_LENGTH) : '',
     labelIds: Array.isArray(labelIds) ? labelIds : [],
   }
 }

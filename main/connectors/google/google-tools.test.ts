@@ -36,7 +36,7 @@ test('messages are found with the text that a person would read first', async ()
   const found = await searchGmail(request, { maxResults: 0, includeBody: null })
   assert.equal(sent[0]!.url.search, '?maxResults=1&q=in%3Ainbox')
   assert.partialDeepStrictEqual(found.messages[0], { id: 'm1', threadId: 't1', subject: 'Plan' })
-  assert.match(found.messages[0]!.body, /^Grüße y{3994}$/)
+  assert.match(found.messages[0]!.body, /^Grüße y{3994}\n\[truncated\]$/)
   const second = { subject: '(no subject)', date: '5', body: 'Hi Ada x', labelIds: ['INBOX'] }
   assert.partialDeepStrictEqual(found.messages[1], second)
 })

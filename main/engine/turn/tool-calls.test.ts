@@ -134,6 +134,12 @@ test('whatever a tool answers becomes a text for the model and pictures for both
     ],
     [{ path: 'one\ntwo' }, '{"path":"one\\ntwo"}', ['one|two'], []],
     [undefined, 'null', [], []],
+    [
+      { mails: Array.from({ length: 5 }, (_, id) => ({ id, body: 'x'.repeat(4_000) })) },
+      /^\{"mails":\[\{"id":0,"body":"x{1000}\\n\[truncated\]"\}.*\{"id":4,[^{]*\}\]\}$/,
+      [],
+      [],
+    ],
     [{ text: 'x'.repeat(25_000) }, /^.{10000}\.\.\.\[truncated, original 25011 chars\]$/, [], []],
     [new Error('fetch failed'), '{"error":"No internet connection. Check your network."}', [], []],
   ]

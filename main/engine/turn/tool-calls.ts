@@ -11,7 +11,7 @@ import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { StoredToolCall } from '../main-chat-session.ts'
 import type { ToolTable } from '../tool-table.ts'
-import { separatePictures, textsIn } from './tool-output.ts'
+import { separatePictures, textsIn, toFittingJson } from './tool-output.ts'
 
 const TOOL_RESULT_MAX_CHARS = 10_000
 const UNREADABLE_ARGUMENTS = 'The arguments of this call are no valid JSON object, so it was not carried out.'
@@ -83,7 +83,7 @@ export class ToolCalls {
 
   async #read(toolName: string, output: unknown, madeSince: number): Promise<ToolOutcome> {
     const { text, screenshot, attachments } = separatePictures(output)
-    const result = JSON.stringify(text) ?? 'null'
+    const result = toFittingJson(text, TOOL_RESULT_MAX_CHARS)
     const shown = [...attachments, ...(await this.#findNamedFiles(toolName, text, attachments, madeSince))]
     const images = shown.flatMap(({ type, name, dataUrl }) => (type === 'image' ? [{ name, dataUrl }] : []))
     return {

@@ -1,6 +1,9 @@
 /** Takes apart what a tool answered: what the model reads, and what is shown. */
 import type { ToolAttachment } from '../../../window-bridge/chat.ts'
 import { isRecord, isText, oneOf, orAbsent, recordOf } from '../../../window-bridge/shapes.ts'
+import { markCut } from '../../cut-text.ts'
+
+const SHORTER_TEXTS = [4_000, 2_000, 1_000, 500, 300]
 
 const isAttachment = recordOf<ToolAttachment>({
   type: oneOf('image', 'audio', 'video'),
@@ -46,6 +49,28 @@ function extensionOf(mimeType: string): string {
   if (mimeType.includes('png')) return 'png'
   if (mimeType.includes('jpeg') || mimeType.includes('jpg')) return 'jpg'
   return mimeType.includes('webp') ? 'webp' : 'bin'
+}
+
+/**
+ * As JSON. What is longer than `room` will be cut at its end, and of a list of mails only the first two would be left: there each
+ * text gives up a part instead, as far as that is enough.
+ */
+export function toFittingJson(output: unknown, room: number): string {
+  const whole = JSON.stringify(output) ?? 'null'
+  if (whole.length <= room) return whole
+  const data: unknown = JSON.parse(whole)
+  for (const length of SHORTER_TEXTS) {
+    const shorter = JSON.stringify(shortenInLists(data, length))
+    if (shorter.length <= room) return shorter
+  }
+  return whole
+}
+
+function shortenInLists(value: unknown, length: number, isInList = false): unknown {
+  if (isText(value)) return isInList ? markCut(value, length) : value
+  if (Array.isArray(value)) return value.map((item) => shortenInLists(item, length, isInList || value.length > 1))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, shortenInLists(part, length, isInList)]))
 }
 
 /** Every text in the output, each for itself: in JSON, an escaped line break would join the words around it. */
