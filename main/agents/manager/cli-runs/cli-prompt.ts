@@ -73,6 +73,7 @@ export function buildCliPrompt(
     build(() => buildCliWikiMemoryPreamble(config, task, services)),
     build(() => buildChatReplyDirective(options, deliveryTexts)),
     inbox.text.trim(),
+    inbox.text.includes('report_task_status') ? REPORTING : '',
     build(() => buildCliTeamPreamble(config, services)),
     build(() => buildAgentSkillsManifest(agentSkillStore.listAgentSkills(config.id), { includePaths: true })),
     buildRepetitionNote(options),
@@ -137,6 +138,10 @@ function describePosition(agentId: string, orgChart: OrgChart, log: (message: st
 function listMembers(members: TeamMember[]): string {
   return members.map(({ name, role, description }) => `- ${name} (${role}) — ${description}`).join('\n') || '- none'
 }
+
+/** The tasks in the inbox name the tools of agents that need no coding CLI. */
+const REPORTING =
+  'To report on a task, send its envelope with tarvio_message_teammate: you have neither report_task_status nor message_agent.'
 
 const MESSAGING_TOOLS = `You have MCP tools for inter-agent communication:
 - tarvio_find_teammate — search for the best teammate for a task

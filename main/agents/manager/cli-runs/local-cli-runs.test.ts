@@ -113,7 +113,8 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
   const { office, programs, routed, run, transcript, agentDir } = await hire(t, { model: 'gpt-5.4' })
   programs.replay('claude', HELLO, HELLO)
   const message = { from: 'bob', fromName: 'Bob', to: 'ann', type: 'task_delegation', content: 'Plant a tree' } as const
-  appendInboxMessage(agentDir, makeInboxMessage(message, 1))
+  const report = ', then use report_task_status'
+  appendInboxMessage(agentDir, makeInboxMessage({ ...message, content: message.content + report }, 1))
   assert.partialDeepStrictEqual(await run('Water the garden', { source: 'cron' }), {
     output: 'Hello from the fake model.',
   })
@@ -125,6 +126,7 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
     '## Wiki Memory Rules',
     '## Inbox (1 unread)',
     'Plant a tree',
+    'To report on a task, send its envelope with tarvio_message_teammate',
     '## Your org contacts',
     'Water the garden',
   ]
