@@ -78,9 +78,14 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
       { type: 'image', data: 'AAAA', mimeType: 'image/jpeg' },
     ],
   })
-  embedded = { success: false, reason: 'stale_target', error: 'Gone', suggested_recovery: ['requery_state'] }
+  embedded = {
+    success: false,
+    reason: 'stale_target',
+    error: 'Gone. Call eb_get_state',
+    suggested_recovery: ['requery_state'],
+  }
   const refused = textOf(await browse_web({ action: 'click' }, setting))
-  assert.equal(refused, 'Error: stale_target: Gone\nSuggested next steps: requery_state')
+  assert.equal(refused, 'Error: stale_target: Gone. Call get_state\nSuggested next steps: requery_state')
 
   embedded = { success: false, error: 'No browser session' }
   isStopped = true

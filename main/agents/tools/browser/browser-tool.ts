@@ -116,7 +116,12 @@ async function browseEmbedded(
     steps.length > 0 && `Suggested next steps: ${steps.join(', ')}`,
     hint,
   ]
-  return toolErrorResult(lines.filter(Boolean).join('\n'))
+  return toolErrorResult(nameActions(lines.filter(Boolean).join('\n')))
+}
+
+/** The browser's errors name the tools of the coding CLIs. Here, these are actions. */
+function nameActions(error: string): string {
+  return error.replaceAll('eb_eval', 'evaluate').replace(/\beb_(?=[a-z])/g, '')
 }
 
 async function browse(type: string, params: Params, browser: OwnBrowser): Promise<AgentToolResult> {

@@ -13,7 +13,7 @@ test('what an agent tells the user stands in the inbox', async (t) => {
   const { caller, inbox, pushed, beginRun } = await createTestToolbox(t)
   const call = caller(createUserMessageTools())
   assert.equal(await call('notify_user', { title: 'Roses', body: 'cut' }), 'Notification sent')
-  await call('message_main', { message: 'x'.repeat(600) })
+  assert.match(await call('message_main', { message: 'x'.repeat(600) }), /first 500 characters alone/)
   assert.equal(await call('request_help', { message: 'Which ones?' }), 'Help request sent to user.')
   assert.deepEqual(inbox, ['Roses: cut', 'x'.repeat(500), 'Which ones?'])
   assert.partialDeepStrictEqual(pushed('tarvio:agent-help-request'), [{ agentId: 'ann', urgency: 'medium' }])

@@ -5,6 +5,7 @@ import { toolErrorResult, toolRefusal } from '../../runtime/run/tools/agent-tool
 import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-executor.ts'
 
 const MAX_MESSAGE_LENGTH = 500
+const CUT_MESSAGE = 'They see its first 500 characters alone: send what was behind them in another message.'
 
 export function createUserMessageTools() {
   return {
@@ -14,8 +15,10 @@ export function createUserMessageTools() {
     }),
 
     message_main: exceptInReviews('message_main', ({ message }, { parts }) => {
-      parts.agent.hooks.tellUser(cutText(textOf(message), MAX_MESSAGE_LENGTH))
-      return 'Message sent to user inbox. They will see it on the Overview page.'
+      const text = textOf(message)
+      parts.agent.hooks.tellUser(cutText(text, MAX_MESSAGE_LENGTH))
+      const sent = 'Message sent to user inbox. They will see it on the Overview page.'
+      return text.length > MAX_MESSAGE_LENGTH ? `${sent} ${CUT_MESSAGE}` : sent
     }),
 
     request_help({ message, urgency = 'medium' }, { parts }) {
