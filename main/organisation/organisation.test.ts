@@ -298,6 +298,8 @@ test("an agent of the user's other computer works where that place exists, and o
     agent: AgentSyncRow
   }
   assert.equal(JSON.parse(agent.config!).orgId, 'only-there')
+  move({ schedule: '0 9 * * *', cronPaused: true }, 1) // as of a manager there
+  assert.equal(ada.cronPaused, false)
   move({ sectionId: department('Income').id, departmentId: department('Income').id }, 1)
   assert.deepEqual([department('Promotion').agentIds, department('Income').agentIds], [[], [ada.id]])
   move({ sectionId: 'default-org-dept-training-0abc-1', departmentId: 'default-org-dept-training-0abc-1' }, 1)

@@ -233,13 +233,17 @@ export class AgentRecords {
   }
 
   #changeSchedule(config: AgentConfig) {
-    const { services, lifecycle } = this.#dependencies
-    const { agentSections } = services
+    this.#dependencies.lifecycle.changeSchedule(config)
+    this.#settleRest(config)
+  }
+
+  /** Who holds a manager's seat rests while it has no schedule. The user's other devices may have given its seat to another. */
+  #settleRest(config: AgentConfig) {
     const { id, schedule } = config
-    lifecycle.changeSchedule(config)
-    // Who holds a manager's seat rests while it has no schedule.
+    const { agentSections } = this.#dependencies.services
     this.#try(`[hierarchy] failed manager-tier cronPaused sync for ${id}`, () => {
-      if (agentSections.isAgentInAnyManagerSeat(id)) config.cronPaused = !schedule
+      const rests = !schedule && agentSections.isAgentInAnyManagerSeat(id)
+      if ((config.cronPaused ?? false) !== rests) config.cronPaused = rests
     })
   }
 
@@ -325,6 +329,7 @@ export class AgentRecords {
     // It would work, and cost, by the old ones until the next start.
     if (config.schedule !== schedule) lifecycle.changeSchedule(config)
     lifecycle.registerTriggers(config)
+    if (config.cronPaused) this.#settleRest(config)
   }
 
   /** Organisations have no copy in the cloud, so another device may know parts of one that do not exist here. */
@@ -348,6 +353,7 @@ export class AgentRecords {
     const config = createDefaultRecord(row, id, pickDefaultModel(services.providerManager), services.now())
     applySyncRow(config, row, this.#findPlaceHere)
     this.applyAgentProviderPolicy(config)
+    if (config.cronPaused) this.#settleRest(config)
     const agentDir = this.#locate(id)
     mkdirSync(agentDir, { recursive: true })
     const agent = openAgent(config, agentDir)
