@@ -25,8 +25,9 @@ export type ReviewDelivery = (review: Review) => Promise<string | null>
 export function createReviewer(askModel: (prompt: string) => Promise<string>): ReviewDelivery {
   return async (review) => {
     const answer = (await askModel(buildReviewerPrompt(review))).trim()
+    if (!answer) throw new Error('the model has said nothing')
     const isSkipped = answer === SKIP_TOKEN || (answer.length <= MAX_SKIP_LENGTH && /^skip/i.test(answer))
-    return isSkipped || !answer ? null : answer
+    return isSkipped ? null : answer
   }
 }
 
