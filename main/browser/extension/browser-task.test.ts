@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ChatCompletionMessageParam } from 'openai/resources'
+import { findHistoryFault } from '../../../test/fakes/strict-history.ts'
 import { type BrowserTaskOptions, runBrowserTask } from './browser-task.ts'
 import type { ChromeExtensionBridge } from './chrome-extension-bridge.ts'
 
@@ -29,6 +30,7 @@ async function runTask(
   } as Partial<ChromeExtensionBridge> as ChromeExtensionBridge
   const completionTransport = {
     async resilientCompletion({ messages, signal }: { messages: ChatCompletionMessageParam[]; signal?: AbortSignal }) {
+      assert.equal(findHistoryFault({ messages } as never), null)
       sent = structuredClone(messages)
       const tool_calls = rounds.shift()?.map(([name, args], at) => ({
         id: `${name}-${at}`,
@@ -37,7 +39,9 @@ async function runTask(
       }))
       afterModel?.(automations)
       signal?.throwIfAborted()
-      return { response: { choices: [{ message: { role: 'assistant', content: 'Hm', tool_calls } }] } } as never
+      return {
+        response: { choices: [{ message: { role: 'assistant', content: tool_calls ? 'Hm' : null, tool_calls } }] },
+      } as never
     },
   }
   const safety = {
@@ -94,7 +98,7 @@ test('one tool runs at a time, each call is answered, and only the newest page s
   ])
 })
 
-test('a model that only talks uses up its steps; what is stopped is not clicked any more', async () => {
+test('a model that says nothing uses up its steps; what is stopped is not clicked any more', async () => {
   const idle = await runTask([], { maxSteps: 3 })
   assert.deepEqual([idle.result.summary, idle.result.steps.length], ['Browser task hit the maximum step limit.', 3])
   const user = new AbortController()

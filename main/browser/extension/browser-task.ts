@@ -1,5 +1,5 @@
 /** Carries out a task in the user's own browser: a model sees the tabs and the page, and calls one tool at a time. */
-import type { ChatCompletionMessageParam } from 'openai/resources'
+import type { ChatCompletionMessageFunctionToolCall, ChatCompletionMessageParam } from 'openai/resources'
 import type {
   CuaRunResult,
   InteractionTraceEntry,
@@ -10,8 +10,9 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AutomationSafety } from '../../computer-use/safety/automation-safety.ts'
 import { summarizeCuaMetrics } from '../../computer-use/traces/run-metrics.ts'
+import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
 import { readMeantArguments } from '../../model-text/meant-arguments.ts'
-import { parseJson } from '../../parse-json.ts'
+import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { BROWSER_LOOP_SYSTEM_PROMPT, buildBrowserTaskMessage, type Observation } from './browser-task-texts.ts'
@@ -27,6 +28,8 @@ import type { WorkspaceOwner } from './workspaces.ts'
 const MAX_STEPS = 30
 const ANSWER_TOKENS = 512
 const BROWSER = 'Google Chrome'
+/** Services refuse an empty message. */
+const NO_ANSWER = { role: 'assistant' as const, content: '(No answer.)' }
 
 export type BrowserTaskOptions = {
   instruction: string
@@ -75,6 +78,7 @@ async function runBrowserToolLoop(
     { role: 'user', content: buildBrowserTaskMessage(instruction, observation) },
   ]
 
+  const callIds = new Set<string>()
   for (let stepNumber = 1; stepNumber <= (maxSteps || MAX_STEPS); stepNumber++) {
     if (signal.aborted) return run.end(false, 'Cancelled.')
     const request = {
@@ -90,11 +94,16 @@ async function runBrowserToolLoop(
     const message = answered.response.choices[0]?.message
     if (!message) {
       run.addIdleStep(stepNumber, 'No assistant message.')
-      messages.push({ role: 'user', content: 'No tool call was produced. Call a tool.' })
+      messages.push(NO_ANSWER, { role: 'user', content: 'No tool call was produced. Call a tool.' })
       continue
     }
-    messages.push(message)
-    const [call, ...others] = (message.tool_calls ?? []).filter((candidate) => candidate.type === 'function')
+    const calls = (message.tool_calls ?? []).filter((given) => given.type === 'function')
+    const sent = calls.map((given) => acceptedCall(given, callIds))
+    const [call, ...others] = sent
+    const isEmpty = !call && !message.content
+    messages.push(
+      isEmpty ? NO_ANSWER : { role: 'assistant', content: message.content, ...(call && { tool_calls: sent }) },
+    )
     if (!call) {
       run.addIdleStep(stepNumber, 'No tool call produced.')
       messages.push({ role: 'user', content: 'You must call a tool. Do not answer with plain text.' })
@@ -102,8 +111,7 @@ async function runBrowserToolLoop(
     }
 
     const { name } = call.function
-    const parsed = parseJson(call.function.arguments)
-    const args = readMeantArguments(isRecord(parsed) ? parsed : {}, parametersOf(name))
+    const args = readMeantArguments(JSON.parse(call.function.arguments), parametersOf(name))
     const action = browserToolToTraceAction(name, args)
     const answer = (content: string) => {
       messages.push({ role: 'tool', tool_call_id: call.id, content })
@@ -138,6 +146,13 @@ async function runBrowserToolLoop(
     }
   }
   return run.end(false, 'Browser task hit the maximum step limit.')
+}
+
+/** Services refuse a conversation in which arguments are no JSON, or an id stands twice, and models write both. */
+function acceptedCall(call: ChatCompletionMessageFunctionToolCall, callIds: Set<string>) {
+  const { name, arguments: args } = call.function
+  const accepted = { name: acceptedToolName(name), arguments: JSON.stringify(parseToolArguments(args) ?? {}) }
+  return { ...call, id: uniqueCallId(call.id, callIds), function: accepted }
 }
 
 /** Unless the page says otherwise, it may have been a password. */

@@ -2,7 +2,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { readMeantArguments } from '../../model-text/meant-arguments.ts'
-import { parseJson } from '../../parse-json.ts'
+import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import type { CuaToolCall } from '../actions/cua-action.ts'
@@ -68,7 +68,10 @@ export class CuaModel {
     const calls = message?.tool_calls?.filter((call) => call.type === 'function') ?? []
     return this.#toAnswer(
       message?.content ?? '',
-      calls.map(({ function: { name, arguments: args } }) => ({ name, args: args.trim() ? parseJson(args) : {} })),
+      calls.map(({ function: { name, arguments: args } }) => ({
+        name,
+        args: args.trim() ? parseToolArguments(args) : {},
+      })),
       request.tools,
     )
   }

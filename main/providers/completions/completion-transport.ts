@@ -2,7 +2,7 @@
  * Every chat completion of the app goes through here, whoever asks for it: within the budget, to the best provider that
  * serves the model, then to the next one when that fails.
  */
-import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import type { ChatCompletionMessageParam, ChatCompletionMessageToolCall } from 'openai/resources/chat/completions'
 import type { CompletionUsage } from 'openai/resources/completions'
 import { getModelCapabilities, isKnownModel } from '../../../window-bridge/models/model-capabilities.ts'
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
@@ -75,6 +75,7 @@ export class CompletionTransport {
         if (!Array.isArray(response?.choices)) throw refusalIn(response)
         for (const { message } of response.choices) {
           if (message?.content) message.content = splitContent(message.content).text
+          for (const call of message?.tool_calls ?? []) putInForm(call)
         }
         return { response, model, providerId }
       } finally {
@@ -240,6 +241,14 @@ function refusalIn(response: unknown): Error {
   const error = isRecord(response) && response['error']
   if (!isRecord(error) || !isText(error['message'])) return new Error(NO_ANSWER_TEXT)
   return Object.assign(new Error(error['message']), { status: error['code'] })
+}
+
+/** Some services leave out what kind of call it is, or send a record in place of the arguments' text. */
+function putInForm(call: ChatCompletionMessageToolCall) {
+  if (!('function' in call)) return
+  const { arguments: args } = call.function
+  Object.assign(call, { type: 'function' })
+  if (!isText(args)) call.function.arguments = JSON.stringify(args ?? {})
 }
 
 function recordUsage(
