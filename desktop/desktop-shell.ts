@@ -50,6 +50,8 @@ export interface AppHost {
   claimScheme(scheme: string): boolean
   /** The listener answers whether it took the address over. */
   onOpenUrl(run: (url: string) => boolean): void
+  /** How others start the app: on the data that it works with, or they would open an empty one. */
+  startCommand(): Launch
   /** How to start this program again with flags, and how to run a plain script. The flags of the latter are Node's. */
   selfCommand(flags: string[]): Launch
   scriptCommand(script: string, args: string[], flags?: string[]): Launch

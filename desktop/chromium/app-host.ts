@@ -41,13 +41,12 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
     onActivate: () => {},
     holdSingleInstance: () => instance.hold(),
     onSecondInstance: (run) => instance.onSecondInstance(run),
-    claimScheme: (scheme) => {
-      const { userDataFolder } = host
-      // Or an address would start a second app, with the usual folder.
-      const flags = userDataFolder === defaultUserDataFolder() ? [] : ['--tarvio-user-data', userDataFolder]
-      return claimUrlScheme(scheme, selfCommand(flags), appFolder)
-    },
+    claimScheme: (scheme) => claimUrlScheme(scheme, host.startCommand(), appFolder),
     onOpenUrl: () => {}, // an address arrives as an argument of a second start
+    startCommand() {
+      const { userDataFolder } = host
+      return selfCommand(userDataFolder === defaultUserDataFolder() ? [] : ['--tarvio-user-data', userDataFolder])
+    },
     selfCommand,
     scriptCommand: (script, args, flags = []) => launchNode([...flags, script, ...args]),
   }

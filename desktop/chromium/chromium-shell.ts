@@ -52,6 +52,6 @@ export function createChromiumShell(): DesktopShell {
   const instance = new SingleInstance({ locateFolder: () => app.userDataFolder, argv: process.argv })
   life.onBeforeQuit(() => instance.close()) // at once: a window that opened while the last work is saved would close again
   const app = createAppHost({ appFolder, life, windows, browser, instance })
-  const system = createSystemHost({ pages: windows, selfCommand: app.selfCommand, userFolder: app.userDataFolder })
+  const system = createSystemHost({ pages: windows, startCommand: app.startCommand, userFolder: app.userDataFolder })
   return { app, windows, screen, system, browsers }
 }

@@ -22,6 +22,10 @@ export function createAppHost(windows: AppWindows): AppHost {
   const selfCommand = (flags: string[]): Launch => {
     return { command: executable, args: [...startArguments, ...flags], env: sessionBusVariables() }
   }
+  const startCommand = () => {
+    const folder = app.getPath('userData')
+    return selfCommand(folder === usualFolder ? [] : ['--tarvio-user-data', folder])
+  }
   // The app may already run in a plain browser, on the same data, and Electron's own lock says nothing of that.
   const instance = new SingleInstance({ locateFolder: () => app.getPath('userData'), argv: process.argv })
   // A window that opened while the last work is saved would close again, so a later start waits for the end of this process.
@@ -62,9 +66,7 @@ export function createAppHost(windows: AppWindows): AppHost {
       instance.onSecondInstance(run)
     },
     claimScheme: (scheme) => {
-      const folder = app.getPath('userData')
-      // Or an address would start a second app, with the usual folder.
-      const launch = selfCommand(folder === usualFolder ? [] : ['--tarvio-user-data', folder])
+      const launch = startCommand()
       // On Linux, Electron itself only names a desktop entry, which somebody would have to write.
       if (process.platform === 'linux') return claimUrlScheme(scheme, launch, app.getAppPath())
       return app.setAsDefaultProtocolClient(scheme, launch.command, launch.args)
@@ -74,6 +76,7 @@ export function createAppHost(windows: AppWindows): AppHost {
         if (run(url)) event.preventDefault()
       })
     },
+    startCommand,
     selfCommand,
     scriptCommand: (script, args, flags = []) => ({
       command: process.execPath,

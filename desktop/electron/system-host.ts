@@ -94,7 +94,7 @@ export function createSystemHost(host: AppHost): SystemHost {
 
     openAtLogin: () => (IS_LINUX ? opensAtLogin() : app.getLoginItemSettings(loginItem()).openAtLogin),
     setOpenAtLogin(on) {
-      if (IS_LINUX) openAtLogin(on ? host.selfCommand([]) : null)
+      if (IS_LINUX) openAtLogin(on ? host.startCommand() : null)
       else app.setLoginItemSettings({ openAtLogin: on, ...loginItem() })
     },
 
@@ -124,7 +124,7 @@ export function createSystemHost(host: AppHost): SystemHost {
   }
 
   function loginItem() {
-    const { command, args } = host.selfCommand([])
+    const { command, args } = host.startCommand()
     return { path: command, args }
   }
 }

@@ -116,6 +116,10 @@ class FakeApp implements AppHost {
     return this.claimsSchemes
   }
 
+  startCommand(): Launch {
+    return this.selfCommand([])
+  }
+
   selfCommand(flags: string[]): Launch {
     return { command: 'tarvio', args: flags, env: {} }
   }

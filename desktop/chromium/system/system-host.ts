@@ -12,13 +12,13 @@ import { WakeWatch } from './wake-watch.ts'
 
 type Dependencies = {
   pages: AppPages
-  selfCommand: (flags: string[]) => Launch
+  startCommand: () => Launch
   /** The same in every process of the user, wherever that process has its data. */
   userFolder: string
 }
 
 /** What the operating system offers, as far as plain Node, small programs and the pages of the app's windows reach it. */
-export function createSystemHost({ pages, selfCommand, userFolder }: Dependencies): SystemHost & { close(): void } {
+export function createSystemHost({ pages, startCommand, userFolder }: Dependencies): SystemHost & { close(): void } {
   const choosers = new Choosers(pages)
   const clipboard = new Clipboard(pages)
   const notifications = new Notifications(pages)
@@ -44,7 +44,7 @@ export function createSystemHost({ pages, selfCommand, userFolder }: Dependencie
 
     openAtLogin: () => isLinux && opensAtLogin(),
     setOpenAtLogin(on) {
-      if (isLinux) openAtLogin(on ? selfCommand([]) : null)
+      if (isLinux) openAtLogin(on ? startCommand() : null)
     },
 
     async openAddress(url) {

@@ -13,8 +13,9 @@ const EXEC = 'Exec=/opt/node "/My Apps/50%%/\\\\$main.ts"'
 
 const home = mkdtempSync(join(tmpdir(), 'programs-'))
 const notes = join(home, 'notes')
+const LOGIN_ENTRY = join(home, '.config/autostart/tarvio.desktop')
 const pages: Partial<AppPages> = { hear: () => () => {} }
-const system = createSystemHost({ pages: pages as AppPages, selfCommand: () => LAUNCH, userFolder: home })
+const system = createSystemHost({ pages: pages as AppPages, startCommand: () => LAUNCH, userFolder: home })
 
 before(() => {
   mkdirSync(join(home, 'bin'))
@@ -35,15 +36,14 @@ test('addresses and files go to the system, whose refusal is told', async () => 
 })
 
 test('opening at login lasts until it is switched off, here or in the settings of the system', () => {
-  const entry = join(home, '.config/autostart/tarvio.desktop')
   assert.equal(system.openAtLogin(), false)
   system.setOpenAtLogin(true)
-  assert.ok(readFileSync(entry, 'utf8').includes(`${EXEC}\n`))
+  assert.ok(readFileSync(LOGIN_ENTRY, 'utf8').includes(`${EXEC}\n`))
   assert.equal(system.openAtLogin(), true)
-  writeFileSync(entry, 'Hidden=true\n', { flag: 'a' })
+  writeFileSync(LOGIN_ENTRY, 'Hidden=true\n', { flag: 'a' })
   assert.equal(system.openAtLogin(), false)
   system.setOpenAtLogin(false)
-  assert.equal(existsSync(entry), false)
+  assert.equal(existsSync(LOGIN_ENTRY), false)
 })
 
 test('the app is claimed as the program for its addresses, with the folder that it works in, or the claim is told to have failed', () => {
@@ -57,12 +57,14 @@ test('the app is claimed as the program for its addresses, with the folder that 
   }
   assert.ok(entry().includes(`${EXEC} %u\n`))
 
-  const { app } = createChromiumShell()
+  const { app, system } = createChromiumShell()
   assert.ok(app.claimScheme('tarvio'))
   assert.doesNotMatch(entry(), /--tarvio-user-data/)
   app.userDataFolder = '/data'
   assert.ok(app.claimScheme('tarvio'))
   assert.match(entry(), /^Exec=.* --tarvio-user-data \/data %u$/m)
+  system.setOpenAtLogin(true)
+  assert.match(readFileSync(LOGIN_ENTRY, 'utf8'), /^Exec=.* --tarvio-user-data \/data$/m)
 })
 
 /** Notes its arguments and the account variable it was started with. */
