@@ -119,6 +119,8 @@ async function unlockProviderKeys({ shell }: Frame, { gate, providerStart }: Ser
 
 function startLocalPrograms(frame: Frame, services: Services) {
   const { logMain, attempt } = frame
+  const isFromDesktop = process.platform !== 'win32' && !process.env.TERM
+  if (isFromDesktop) attempt('[programs] no PATH of the terminal', () => services.programs.takePathOfTerminal())
   const ollama = { ...services, attempt, log: logMain }
   startOllama(ollama)
   for (const cli of ['claude', 'codex', 'gemini']) {

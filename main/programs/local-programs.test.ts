@@ -43,6 +43,13 @@ test("a program is found where its installer puts it, then in PATH, then in the 
   assert.equal(programs.find('claude'), join(folder, '.local/bin/claude'))
 })
 
+test("an app that the desktop has opened takes over the PATH of the user's own shell", async () => {
+  const SHELL = addProgram('fish', 'echo Hello; PATH="/of/fish:$PATH"; eval "$2"; printf Bye')
+  const environment: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin', HOME: folder, SHELL }
+  await new LocalPrograms({ homeFolder: folder, environment, log: () => {} }).takePathOfTerminal()
+  assert.equal(environment.PATH, '/of/fish:/usr/bin:/bin')
+})
+
 test('a script finds the interpreter that lies beside it', async () => {
   addProgram('versions/interpreter', 'echo "ran $1"')
   const script = addProgram('versions/tool')

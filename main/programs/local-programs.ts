@@ -3,7 +3,7 @@
  * remembered between two questions, because the user may install or remove a program at any time.
  */
 import { accessSync, constants, statSync } from 'node:fs'
-import { delimiter, dirname, isAbsolute, join } from 'node:path'
+import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import { type ProgramResult, runProgram } from './run-program.ts'
 
 /** Where their installers put them, the preferred one first. */
@@ -19,6 +19,8 @@ const KNOWN_FOLDERS: Record<string, string[]> = {
 }
 const USUAL_FOLDERS = ['~/.local/bin', '~/.bun/bin', '/opt/homebrew/bin', '/usr/local/bin', '~/.volta/bin']
 
+/** They understand the question for PATH. */
+const KNOWN_SHELLS = ['bash', 'zsh', 'fish']
 const LOGIN_SHELL_TIMEOUT_MS = 5_000
 const PATH_MARK = 'tarvio-path:' // what the user's start-up files print stands around it
 
@@ -44,6 +46,16 @@ export class LocalPrograms {
    */
   async findWithLoginShell(program: string): Promise<string | null> {
     return this.find(program) ?? findIn(await this.#askLoginShell(), program)
+  }
+
+  /**
+   * Gives the app, and all that it starts, the PATH of the user's terminal: opened by the desktop, as at each login, it would
+   * find neither `npx` for an MCP server nor what a command of a model needs.
+   */
+  async takePathOfTerminal(): Promise<void> {
+    const { environment } = this.#dependencies
+    const folders = [...(await this.#askLoginShell()), ...splitPath(environment.PATH)]
+    environment.PATH = [...new Set(folders)].join(delimiter)
   }
 
   /** Runs a program to its end, without input. No shell reads its arguments. */
@@ -89,10 +101,14 @@ export class LocalPrograms {
   }
 
   async #readLoginShellPath() {
-    const shell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+    const { environment, log } = this.#dependencies
+    const { SHELL = '' } = environment
+    const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+    const shell = KNOWN_SHELLS.includes(basename(SHELL)) ? SHELL : usualShell
     const question = `echo; echo "${PATH_MARK}$PATH"`
-    const answer = await this.run(shell, ['-ilc', question], LOGIN_SHELL_TIMEOUT_MS)
-    if (!answer.ok) this.#dependencies.log(`the login shell did not tell its PATH: ${answer.error}`)
+    const limits = { timeoutMs: LOGIN_SHELL_TIMEOUT_MS, signal: this.#quit.signal }
+    const answer = await runProgram(shell, ['-ilc', question], { environment, ...limits })
+    if (!answer.ok) log(`the login shell did not tell its PATH: ${answer.error}`)
     const line = answer.output.split('\n').findLast((text) => text.startsWith(PATH_MARK))
     return splitPath(line?.slice(PATH_MARK.length))
   }

@@ -48,7 +48,14 @@ export class Device {
   launch(flags: string[] = [], environment: NodeJS.ProcessEnv = {}) {
     const child = spawn(TARVIO, flags, {
       cwd: this.home,
-      env: { HOME: this.home, PATH: process.env.PATH, CHROME_PATH: process.env.CHROME_PATH, ...environment },
+      // With TERM, as in a terminal: from the desktop the app would look for the user's own PATH.
+      env: {
+        TERM: 'dumb',
+        HOME: this.home,
+        PATH: process.env.PATH,
+        CHROME_PATH: process.env.CHROME_PATH,
+        ...environment,
+      },
     })
     this.#processes.push(child)
     const output = { standard: '', error: '' }
