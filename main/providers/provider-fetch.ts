@@ -2,8 +2,8 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 import { withoutKey } from '../redact-secrets.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
-import { learnRefusedField, withoutRefusedFields } from './later-fields.ts'
 import { tellsOfSpentCredit } from './provider-errors.ts'
+import { learnRefusedField, withoutRefusedFields } from './refused-fields.ts'
 import { withTexts } from './text-stream.ts'
 
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i

@@ -331,6 +331,30 @@ test('a service that refuses the later fields of the protocol is asked without t
   )
 })
 
+test('a model that takes no instructions and no order for JSON gets both as words of the user', async () => {
+  const { transport } = createTransport()
+  outside.on(
+    B,
+    failWith(400, "'response_format.type' must be 'json_schema' or 'text'"),
+    failWith(500, 'Jinja Exception: System role not supported'),
+    chat(['{}']),
+  )
+  const messages: CompletionRequest['messages'] = [
+    { role: 'system', content: 'Answer in JSON.' },
+    { role: 'user', content: 'Hello' },
+  ]
+  const request = ask('glm-4.6', { messages, response_format: { type: 'json_object' }, max_completion_tokens: 50 })
+  for (const _call of [1, 2]) await transport.resilientCompletion(request)
+  const plain = {
+    ...{ model: 'glm-4.6', max_completion_tokens: 50 },
+    messages: [{ role: 'user', content: 'Answer in JSON.\n\nHello' }],
+  }
+  assert.deepEqual(
+    outside.calls.slice(2).map(({ body }) => body),
+    [plain, plain],
+  )
+})
+
 test("an endpoint of the user's is replaced like any provider, also when its model is named like one of Ollama's", async () => {
   const { transport } = createTransport()
   outside.on(A, failWith(401))
