@@ -13,6 +13,8 @@ type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; progra
 
 export class CliSignIns {
   readonly #dependencies: Dependencies
+  /** As Claude Code has last said it. */
+  #isInClaude: boolean | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -20,7 +22,7 @@ export class CliSignIns {
 
   /** Claude Code knows best itself, because it may keep its credentials in the system's keyring. */
   async claude(program: string | null): Promise<ToolAuthState> {
-    const loggedIn = program && (await this.askClaude(program))
+    const loggedIn = program ? await this.askClaude(program) : undefined
     if (typeof loggedIn === 'boolean') return { authenticated: loggedIn, source: 'claude auth status' }
 
     const { environment } = this.#dependencies
@@ -31,6 +33,12 @@ export class CliSignIns {
     ]
     const existing = files.find((path) => existsSync(path))
     return { authenticated: existing !== undefined, source: existing ?? files[0]! }
+  }
+
+  /** Answers at once. The pages ask Claude Code at each start; until then it is taken for signed in. */
+  mayRun(cli: 'claude' | 'gemini'): boolean {
+    if (!this.#dependencies.programs.find(cli)) return false
+    return cli === 'gemini' ? this.gemini().authenticated : this.#isInClaude !== false
   }
 
   codex(): ToolAuthState {
@@ -55,7 +63,10 @@ export class CliSignIns {
     const { output } = await this.#dependencies.programs.run(program, ['auth', 'status'], STATUS_TIMEOUT_MS)
     try {
       const status: unknown = JSON.parse(output)
-      if (isRecord(status) && typeof status.loggedIn === 'boolean') return status.loggedIn
+      if (isRecord(status) && typeof status.loggedIn === 'boolean') {
+        this.#isInClaude = status.loggedIn
+        return status.loggedIn
+      }
     } catch {
       // An older version takes the words for a prompt or refuses them.
     }

@@ -39,6 +39,18 @@ test('a new agent runs: the pages see it work and rest, and a line of it stays',
   assert.partialDeepStrictEqual(office.ledger(one.id), [{ status: 'completed', outputPreview: 'Watered.' }])
 })
 
+test('a new agent runs with the key that the user has, or on their plan where they have one', async (t) => {
+  let hasPlan = false
+  const office = createTestManager(t, () => ({ output: 'ok' }), {
+    providerManager: { hasModel: () => true, isCustomApiModel: () => true, listProviders: () => [] },
+    signIns: { mayRun: () => hasPlan },
+  })
+  const make = () => office.manager.records.createAgent({ name: 'Ada', role: 'Writes', model: 'claude-haiku-4-5' })
+  assert.equal((await make()).adapterType, 'openai_inprocess')
+  hasPlan = true
+  assert.equal((await make()).adapterType, 'claude_local')
+})
+
 test('what fails for a passing reason is tried again, and three failures in a row pause the agent', async (t) => {
   let failures = 2
   const office = createTestManager(t, () =>
@@ -415,7 +427,11 @@ test('a change on another computer counts at once, and leaves there what is miss
     hasCron() {},
     registerTriggers() {},
   }
-  const providerManager = { hasModel: (model: string) => model !== 'far-away', listProviders: () => [{}] as never }
+  const providerManager = {
+    hasModel: (model: string) => model !== 'far-away',
+    isCustomApiModel: () => false,
+    listProviders: () => [{}] as never,
+  }
   const office = createTestManager(t, never, { providerManager }, () => ({ agentTriggers: agentTriggers as never }))
   office.store({ id: 'ann', schedule: '0 9 * * *', updatedAt: 5 })
   const { manager } = office

@@ -51,7 +51,8 @@ export function createTestManager(
   const start = () =>
     new AgentManager({
       accounts: { getAccountTarvioPath: (...path: string[]) => join(account.folder, ...path) },
-      providerManager: { hasModel: () => true, listProviders: () => [] },
+      providerManager: { hasModel: () => true, isCustomApiModel: () => false, listProviders: () => [] },
+      signIns: { mayRun: () => true },
       organisationMemories: {} as OrganisationMemories,
       memorySync: { folderDeleted() {} },
       agentSections: NO_SECTIONS,

@@ -4,6 +4,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { AgentActiveTaskStore, ChannelDeliberationEngine, ChannelSeeder } from '../../channels/index.ts'
 import type { CuaTraceStore } from '../../computer-use/traces/trace-store.ts'
 import type { EmbedText, MemorySync, OrganisationMemories } from '../../memory/index.ts'
+import type { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
@@ -14,7 +15,8 @@ import type { OutputVerification } from './verification/output-verification.ts'
 
 export type ManagerServices = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
-  providerManager: Pick<ProviderManager, 'hasModel' | 'listProviders'>
+  providerManager: Pick<ProviderManager, 'hasModel' | 'isCustomApiModel' | 'listProviders'>
+  signIns: Pick<CliSignIns, 'mayRun'>
   organisationMemories: OrganisationMemories
   memorySync: Pick<MemorySync, 'folderDeleted'>
   agentSections: AgentSections

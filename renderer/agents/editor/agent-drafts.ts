@@ -8,7 +8,7 @@ import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
 import { settle } from '../../../window-bridge/result.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
-import { adapterOf } from './model-options.ts'
+import { chosenModel, patchOfModel } from './model-options.ts'
 import {
   type AgentTrigger,
   applyAgentCompletionTrigger,
@@ -18,6 +18,7 @@ import {
 
 const SAVED_MS = 1_500
 
+/** `model` is an option of the list. */
 type DraftTexts = { name: string; promptToFollow: string; model: string; workingDirectory: string }
 /** The user changes these three together. */
 type DraftFrequency = FrequencyValue
@@ -66,7 +67,8 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
       const left = Object.entries(draft).filter(([field, value]) => {
         if (value !== sent[field as keyof AgentDraft]) return true
         if (field === 'name' && !(value as string).trim()) return false // it keeps the name that it has
-        return field !== 'frequency' && (value as string).trim() !== storedText(agent, field as keyof DraftTexts)
+        if (field === 'model') return value !== chosenModel(agent, get().customApis)
+        return field !== 'frequency' && (value as string).trim() !== storedText(agent, field as TypedField)
       })
       set({ drafts: { ...get().drafts, [agentId]: Object.fromEntries(left) } })
     }
@@ -89,7 +91,7 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
         const agent = findAgent(agentId)
         if (!agent || get().savingAgents.has(agentId)) return
         const draft = get().drafts[agentId] ?? {}
-        const patch = changesOf(agent, draft)
+        const patch = changesOf(agent, draft, get().customApis)
         tellError(agentId, '')
         if (Object.keys(patch).length === 0) {
           dropSaved(agentId, draft)
@@ -113,14 +115,14 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
 }
 
 /** What a save of the draft would change. */
-export function changesOf(agent: AgentStatusRow, draft: AgentDraft): AgentPatch {
+export function changesOf(agent: AgentStatusRow, draft: AgentDraft, customApis: readonly CustomApi[]): AgentPatch {
   const name = (draft.name ?? agent.name).trim()
   const prompt = (draft.promptToFollow ?? agent.promptToFollow ?? mergeRoleAndGoal(agent)).trim()
   const { model = '', workingDirectory, frequency } = draft
   return {
     ...(name && name !== agent.name && { name }),
     ...(prompt !== storedText(agent, 'promptToFollow') && { promptToFollow: prompt }),
-    ...(model && model !== agent.model && withAdapter(model)),
+    ...(model && model !== chosenModel(agent, customApis) && patchOfModel(model)),
     ...(workingDirectory !== undefined &&
       workingDirectory !== storedText(agent, 'workingDirectory') && { workingDirectory }),
     ...(frequency && frequencyChanges(agent, frequency)),
@@ -146,12 +148,9 @@ function frequencyChanges(agent: AgentStatusRow, frequency: FrequencyValue): Age
   }
 }
 
-function withAdapter(model: string): AgentPatch {
-  const adapterType = adapterOf(model)
-  return { model, ...(adapterType && { adapterType }) }
-}
+type TypedField = Exclude<keyof DraftTexts, 'model'>
 
-function storedText(agent: AgentStatusRow, field: keyof DraftTexts): string {
+function storedText(agent: AgentStatusRow, field: TypedField): string {
   return (agent[field] ?? '').trim()
 }
 

@@ -25,7 +25,7 @@ import {
   PLACE_FIELDS,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
-import { applyAgentProviderPolicy } from './provider-policy.ts'
+import { applyAgentProviderPolicy, preferPlan } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
 
@@ -80,6 +80,7 @@ export class AgentRecords {
       now,
     }
     const config = createAgentRecord(input, surroundings)
+    preferPlan(config, services)
     applyAgentProviderPolicy(config, services)
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)

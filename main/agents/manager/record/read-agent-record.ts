@@ -32,10 +32,6 @@ export function readAgentRecord(value: unknown, surroundings: Surroundings) {
   const wasRunning = surroundings.recovers && recoverStatus(config, surroundings.log)
   if (config.triggers.length === 0) config.triggers = createCronTriggers(config.schedule, surroundings.now)
   fillPromptToFollow(config)
-  if (config.adapterType === 'openai_inprocess' && /^gemini-/i.test(config.model)) {
-    config.adapterType = 'gemini_local'
-    surroundings.log(`[agent-migrate] ${config.name}: openai_inprocess → gemini_local (CLI)`)
-  }
   return { config, wasRunning }
 }
 

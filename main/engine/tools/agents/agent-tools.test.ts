@@ -29,7 +29,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
     log,
   })
   const keys = [{ id: 'user-openai', type: 'openai-key', isActive: true }] // agents then work without a coding CLI
-  const providerManager = { hasModel: () => true, listProviders: () => keys as never }
+  const providerManager = { hasModel: () => true, isCustomApiModel: () => false, listProviders: () => keys as never }
   const office = createTestManager(t, work, { ...organisation, providerManager })
   await office.manager.loadAll()
   const messages = Array.from({ length: 30 }, (_, index) => ({
