@@ -79,7 +79,7 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
       })
       if (exitCode !== 0) {
         const error = errors || (failure ?? `The command failed with exit code ${exitCode}`)
-        return toolErrorResult(cutText(error, MAX_ERROR_LENGTH))
+        return toolErrorResult(markCut(error, MAX_ERROR_LENGTH))
       }
       return markCut(output, MAX_OUTPUT_LENGTH) || '(no output)'
     },
