@@ -17,6 +17,11 @@ import { type BridgeMethod, bridgeMethod } from './bridge-method.ts'
 const SHOWN_OUTPUT = 200
 const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
 
+const NOT_DELIVERED = 'The message was not delivered.'
+/** In place of a reply, the sender may read why there can be none. */
+const REFUSAL =
+  /^(Cannot deliver: |Cannot message "|You cannot send a message to yourself|Cross-organization messaging is restricted)/
+
 export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard'> & {
   agentManager: AgentManager
   /** The organisation that the user is looking at. */
@@ -148,7 +153,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       // Agents that answer each other's answers would never end.
       const run = agentManager.agents.get(agent_id as string)?.queue.getActiveRun()
       const chainDepth = run?.source === 'peer_message' ? (run.messageChainDepth ?? 0) + 1 : 0
-      if (chainDepth > MAX_CHAIN_DEPTH) return { reply: CHAIN_TOO_DEEP, message: 'Message delivered.' }
+      if (chainDepth > MAX_CHAIN_DEPTH) return { reply: CHAIN_TOO_DEEP, error: NOT_DELIVERED }
       const reply = await agentManager.peerMessages.deliverPeerMessage({
         senderId: agent_id as string,
         recipientName: agent_name as string,
@@ -156,7 +161,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
         waitForReply: wait_for_reply !== false,
         chainDepth,
       })
-      return { reply, message: 'Message delivered.' }
+      return REFUSAL.test(reply) ? { reply, error: NOT_DELIVERED } : { reply, message: 'Message delivered.' }
     }),
   }
 }

@@ -113,6 +113,8 @@ test('agents that answer the answers of each other come to an end', async (t) =>
   assert.match((await write()).reply, /^Message chain too deep/)
   queue.markCompleted(job.id, { output: '', tokensUsed: 0 })
   assert.doesNotMatch((await write()).reply, /too deep/)
+  const lost = await call(worker.id, 'tarvio_message_teammate', { agent_name: 'Nobody', message: 'And you?' })
+  assert.partialDeepStrictEqual(lost, { error: 'The message was not delivered.', isError: true })
 })
 
 test('who asks from a phone gets the news there, and who asks at the desktop here', async (t) => {
