@@ -197,6 +197,13 @@ const WITHOUT_ELEMENTS = [
 export const SCREENSHOT_ONLY_TOOLS: CuaToolDefinition[] = [
   ...CUA_TOOLS.filter((offered) => WITHOUT_ELEMENTS.includes(offered.function.name)),
   tool('scroll', 'Scroll at screen center.', { direction: upOrDown, amount: units }, ['direction']),
+  // A text of some length could not be typed key by key within the steps of a task.
+  tool(
+    'type_text',
+    'Type text into whatever currently has keyboard focus.',
+    { text: text('Text to type'), clear_first: flag('Clear existing text first (default: false)') },
+    ['text'],
+  ),
 ]
 
 /** A page in a browser can be worked with whatever the accessibility service says. */

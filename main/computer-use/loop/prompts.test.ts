@@ -11,7 +11,7 @@ const browser = { mode: 'browser', browser: page } as const
 test('a model that sees pictures only is offered no elements, unless it works in a browser', () => {
   const offered = (...args: Parameters<typeof selectCuaTools>) => selectCuaTools(...args).length
   assert.equal(offered(false, desktop), 25)
-  assert.equal(offered(true, desktop), 10)
+  assert.equal(offered(true, desktop), 11)
   assert.equal(offered(true, browser), 25)
   assert.equal(offered(true, desktop, true), 25)
 })
