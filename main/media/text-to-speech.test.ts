@@ -33,6 +33,12 @@ test('an answer is read without its marks, code and pictures', async () => {
   )
 })
 
+test('of a long answer as much is read as the service takes, whatever its language', async () => {
+  outside.on(ROUTE, json({ audioContent: 'bXAz' }))
+  await speak(`a${'ж'.repeat(5_000)}`)
+  assert.partialDeepStrictEqual(outside.calls[0]!.body, { input: { text: `a${'ж'.repeat(2_499)}` } })
+})
+
 test('whoever cannot hear it reads why', async () => {
   await assert.rejects(speak('Hello', { GEMINI_API_KEY: '' }), /^Error: No Google API key configured/)
   await assert.rejects(speak('```\ncode\n```'), /^Error: No speakable text$/)

@@ -7,7 +7,8 @@ import { outsideAddress } from '../outside-address.ts'
 const SPEECH_ADDRESS = 'https://texttospeech.googleapis.com/v1/text:synthesize'
 const VOICE = { languageCode: 'en-US', name: 'en-US-Wavenet-D' }
 const AUDIO = { audioEncoding: 'MP3', speakingRate: 1, pitch: 0 }
-const MAX_TEXT_LENGTH = 5_000
+/** The service refuses more. */
+const MAX_TEXT_BYTES = 5_000
 const MAX_WAIT_MS = 60_000
 
 type Dependencies = { environment: NodeJS.ProcessEnv; fetch: typeof globalThis.fetch }
@@ -41,7 +42,8 @@ function toSpeakableText(markdown: string): string {
     .replace(/#{1,6}\s/g, '')
     .replace(/[*_~]/g, '')
     .replace(/\n{3,}/g, '\n\n')
-  return cutText(text.trim(), MAX_TEXT_LENGTH)
+  // Read as a stream, a character at the end that is cut through is left out.
+  return new TextDecoder().decode(Buffer.from(text.trim()).subarray(0, MAX_TEXT_BYTES), { stream: true })
 }
 
 function describeRefusal(status: number, answer: string): string {
