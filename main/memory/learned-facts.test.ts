@@ -8,6 +8,8 @@ const replies: [rule: string, reply: string, facts: object[] | null][] = [
   ['a list', JSON.stringify([cat, { key: 'no value' }, null, { ...cat, value: 7 }]), [cat]],
   ['a list in a fence, within prose', `Here:\n\`\`\`json\n${JSON.stringify([cat])}\n\`\`\`\nDone.`, [cat]],
   ['a list behind thoughts', `<think>[or {"key":1}]</think>\n${JSON.stringify([cat])}`, [cat]],
+  ['a list that was cut off', `${JSON.stringify([cat, cat]).slice(0, -1)},{"key":"car","val`, [cat, cat]],
+  ['one object with a list', JSON.stringify({ ...cat, tags: ['home'] }), null],
   ['one object', JSON.stringify(cat), null],
   ['prose', 'There is nothing.', null],
   [
