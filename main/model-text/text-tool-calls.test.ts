@@ -16,6 +16,7 @@ const found: [text: string, dialect: string, name: string, args: unknown][] = [
   ['<|tool|>tools.search({query: "x"})<|>', 'harmony', 'search', query],
   ['<|tool|> search {"query":"x","more":{}} <|>', 'harmony', 'search', { ...query, more: {} }],
   [hermes('{"name":"functions.search","arguments":"{\\"query\\":\\"x\\"}"}'), 'hermes', 'search', query],
+  [hermes('{"name":"write","arguments":{"text":"a\nb"}}'), 'hermes', 'write', { text: 'a\nb' }],
   [hermes('{"name":"search"}'), 'hermes', 'search', {}],
   [hermes(' search({query:"x"}) '), 'hermes', 'search', query],
   [hermes('search({note: "a, b: c"})'), 'hermes', 'search', { note: 'a, b: c' }],

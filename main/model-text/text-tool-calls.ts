@@ -4,7 +4,7 @@
  */
 
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
-import { parseJson } from '../parse-json.ts'
+import { parseWrittenJson } from './json-reply.ts'
 import { findBlocks } from './tool-call-blocks.ts'
 
 export type ToolCallDialect = 'harmony_channel' | 'harmony' | 'hermes' | 'json_fence' | 'react' | 'direct_xml_tool'
@@ -40,9 +40,9 @@ export function stripToolCallSpans(text: string, calls: TextToolCall[]): string 
 export function parseLenientArguments(text: string): Record<string, unknown> | undefined {
   const trimmed = text.trim()
   if (!trimmed) return {}
-  const value = parseJson(trimmed)
+  const value = parseWrittenJson(trimmed)
   if (isRecord(value)) return value
-  const quoted = parseJson(
+  const quoted = parseWrittenJson(
     trimmed.replace(TEXTS_AND_BARE_KEYS, (text, before, key) => (key ? `${before}"${key}"` : text)),
   )
   return isRecord(quoted) ? quoted : undefined
@@ -103,10 +103,10 @@ export const parseHermesCalls = createParser({
   opening: /<tool_call>(?!`(?!`))/g, // with a backtick behind it, the tag is only mentioned
   closing: /<\/tool_call>/g,
   read(body) {
-    const call = parseJson(body)
+    const call = parseWrittenJson(body)
     if (isRecord(call)) {
       const given = call['arguments']
-      return { name: call['name'], arguments: isText(given) ? parseJson(given) : isRecord(given) ? given : {} }
+      return { name: call['name'], arguments: isText(given) ? parseWrittenJson(given) : isRecord(given) ? given : {} }
     }
     const [, name, given = ''] = /^([\w.-]+)\s*\((.*)\)$/s.exec(body.trim()) ?? []
     return { name, arguments: parseLenientArguments(given) }
@@ -119,12 +119,15 @@ export const parseJsonFenceCalls = createParser({
   opening: /```(?:tool_call|tool|json)\s*\n/g,
   closing: /\n```/g,
   read(body) {
-    const record = parseJson(body)
+    const record = parseWrittenJson(body)
     if (!isRecord(record)) return {}
     const call = isRecord(record['tool_call']) ? record['tool_call'] : record
     const given = call['arguments'] ?? call['parameters'] ?? call['args']
     if (given === undefined) return { name: call['name'], arguments: {} }
-    return { name: call['name'], arguments: isText(given) ? parseJson(given) : isRecord(given) ? given : undefined }
+    return {
+      name: call['name'],
+      arguments: isText(given) ? parseWrittenJson(given) : isRecord(given) ? given : undefined,
+    }
   },
 })
 
