@@ -65,7 +65,9 @@ Question: ${wanted}`
         feature: 'agent',
         agentId,
       })
-      return ok({ data: answerText(response), pageTitle: title, pageUrl: url })
+      const answer = answerText(response)
+      if (!answer) throw new Error('the model has said nothing') // the agent would take it for what the page says
+      return ok({ data: answer, pageTitle: title, pageUrl: url })
     } catch (error) {
       log(`extract: provider call failed: ${errorMessage(error)}`)
       return fail('internal_error', { error: 'extract_provider_unavailable' })
