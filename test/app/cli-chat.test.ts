@@ -86,6 +86,9 @@ test('a plan of Claude Code can be talked over, and is carried out once the user
   }
   const plan = page.getByRole('heading', { name: 'Plan ready for review' })
   await field.press('Control+Shift+P')
+  await page.getByRole('button', { name: 'Attach files' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Plan mode (on)' }).waitFor()
+  await page.keyboard.press('Escape')
   await ask('Touch a file')
   await plan.waitFor()
   await expectAccessible(page)

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { Flyout, IconButton, icons, Loading, Menu, MenuDivider, MenuRow, usePopUp } from '../../kit/index.ts'
 import { CliSourceBadges, TarvioLogoMark } from '../../logos/index.ts'
+import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { activeTab, isActiveTabBusy } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore } from '../../stores.ts'
 
@@ -77,12 +78,14 @@ function openSkills() {
   if (!skillsMarketplaceOpen) toggleSkillsMarketplace()
 }
 
+/** Also where the user has left the mode in which it is offered, or they could not end it. */
 function PlanModeRow() {
   const isCodeMode = useSessionStore((state) => state.assistantMode === 'code')
+  const isForClaude = useSessionStore((state) => cliRouteOf(state) === 'claude')
   const tab = useSessionStore(activeTab)
   const { togglePlanMode } = useSessionStore.getState()
-  if (!isCodeMode || !tab) return null
-  const isPlanning = tab.planMode === 'plan'
+  const isPlanning = isForClaude && tab?.planMode === 'plan'
+  if (!tab || !(isCodeMode || isPlanning)) return null
   return (
     <>
       <MenuDivider />
@@ -90,6 +93,7 @@ function PlanModeRow() {
         icon={icons.plan}
         label={isPlanning ? 'Plan mode (on)' : 'Plan mode'}
         checked={isPlanning}
+        disabledBecause={isForClaude ? undefined : 'Only Claude plans first: other models begin to work at once'}
         onChoose={() => togglePlanMode(tab.id)}
       />
     </>
