@@ -8,10 +8,16 @@ const NEWS = /\b(?:news|latest|today|current|recent)\b/i
 const MAX_RESULTS = 5
 const MAX_CONTENT_LENGTH = 400
 
+/** Few users have one, and the question can be answered all the same. */
+const WITHOUT_KEY =
+  'Do not ask the user for it: read a page, such as the results of a search engine, with scrape_page, or search with control_browser.'
+
 type Options = { fetch: typeof fetch; apiKey: string | undefined; signal: AbortSignal }
 
 export async function runTavilySearch(query: string, { fetch, apiKey, signal }: Options): Promise<ToolOutput> {
-  if (!apiKey) return { error: 'Missing TAVILY_API_KEY. Add it to .env to enable live web search.' }
+  if (!apiKey) {
+    return { error: 'Missing TAVILY_API_KEY. Add it to .env to enable live web search.', hint: WITHOUT_KEY }
+  }
   const response = await fetch(outsideAddress('https://api.tavily.com/search'), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },

@@ -77,7 +77,8 @@ test('a search answers the first results and images, and says what went wrong', 
     return web_search({ query }, { ...turn, signal })
   }
   assert.deepEqual(await search(' ', json({})), { error: 'Missing search query.' })
-  assert.match(String((await search('x', json({}))).error), /^Missing TAVILY_API_KEY/)
+  const { error, hint } = await search('x', json({}))
+  assert.match(`${error} ${hint}`, /^Missing TAVILY_API_KEY.*scrape_page/)
 
   environment['TAVILY_API_KEY'] = 'key'
   const result = { title: 'One', url: 'https://one.example', content: 'a'.repeat(500), score: 0.9, more: 1 }
