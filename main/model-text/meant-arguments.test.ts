@@ -31,7 +31,8 @@ const cases: [written: object, meant: object][] = [
   ],
   [{ channelId: 'a', channel_id: 'b', choice: 'against' }, null!],
   [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
-  [{ flag: 'maybe', count: '60s', list: 'a', record: '[1]', several: 'null' }, null!],
+  [{ list: 'a' }, { list: ['a'] }],
+  [{ flag: 'maybe', count: '60s', record: '[1]' }, null!],
 ]
 
 test('arguments are read as what they are meant to be', () => {

@@ -48,5 +48,6 @@ function readText(text: string, types: unknown[]): unknown {
   const value = parseJson(/^\s*(true|false)\s*$/i.test(text) ? text.toLowerCase() : text)
   const type = Array.isArray(value) ? 'array' : typeof value
   const isMeant = types.includes(type) || (type === 'number' && types.includes('integer'))
-  return isMeant && value !== null ? value : text
+  if (isMeant && value !== null) return value
+  return types.includes('array') ? [text] : text // its only entry
 }

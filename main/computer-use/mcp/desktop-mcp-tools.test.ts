@@ -9,6 +9,7 @@ test('a call that is taken back while it waits for another one does nothing', as
     until: () => input,
     getCursorPosition: () => taken.promise,
     keyPress: async (key: string) => void done.push(key),
+    keyCombo: async (keys: string[]) => void done.push(keys.join(' ')),
   }
   const screen = {
     captureRegionHash: async () => '',
@@ -26,5 +27,6 @@ test('a call that is taken back while it waits for another one does nothing', as
     (await Promise.all(calls)).map(({ isError = false }) => isError),
     [false, true, false],
   )
-  assert.deepEqual(done, ['a', 'c'])
+  await press('cmd+c')
+  assert.deepEqual(done, ['a', 'c', 'cmd c'])
 })

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
-import { numberOf, plainTextOf } from '../actions/action-arguments.ts'
+import { numberOf, plainTextOf, splitKeys } from '../actions/action-arguments.ts'
 import type {
   ClickType,
   DesktopApps,
@@ -185,7 +185,8 @@ class ToolCall {
 
   readonly #pressKeys = async (args: Arguments) => {
     const { input } = this.#dependencies
-    const keys = Array.isArray(args.keys) ? args.keys.map(plainTextOf).filter(Boolean) : []
+    const written = [args.keys].flat().map(plainTextOf).filter(Boolean)
+    const keys = written.flatMap((key) => (key.length > 1 && key.includes('+') ? splitKeys(key) : key)) // "cmd+c"
     const [key] = keys
     if (!key) throw new Refusal('Missing keys')
     const isCombo = keys.length > 1
