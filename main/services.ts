@@ -288,6 +288,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
 
   const wire = (step: () => void) => void attempt('[app] services not wired', step)
   wire(() => memorySync.setMemorySyncHook((record) => broadcastToWindows('sync:push-memory', record)))
+  wire(() => connectors.connectedApps.onChange(connectorUpdates.notifyCliConnectorStateChanged))
   wire(() => connectors.mcpClient.onToolsChanged(() => chat.tarvioEngine.announceTools()))
 
   const services = {

@@ -10,6 +10,7 @@ test('the apps of the mounted account are known at once, from a list that is ren
   let time = 0
   let isReachable = true
   const fetched: string[] = []
+  const more: string[] = []
   const apps = new ConnectedApps({
     connectorManager: {
       listPublicStates: () =>
@@ -22,7 +23,7 @@ test('the apps of the mounted account are known at once, from a list that is ren
       checkPipedreamConfigured: async () => true,
       async getConnectedPipedreamApps() {
         fetched.push(account)
-        return isReachable ? ['slack', `app of ${account}`] : null
+        return isReachable ? ['slack', `app of ${account}`, ...more] : null
       },
     },
     getCurrentAccountId: () => account,
@@ -30,7 +31,17 @@ test('the apps of the mounted account are known at once, from a list that is ren
     attempt: createAttempt(() => {}),
   })
 
+  let changes = 0
+  apps.onChange(() => changes++)
   await apps.refresh()
+  await apps.refresh()
+  assert.equal(changes, 0)
+  more.push('trello')
+  await apps.refresh()
+  more.pop()
+  await apps.refresh()
+  assert.equal(changes, 2)
+  fetched.length = 1
   time = 10_000
   assert.deepEqual(apps.list(), ['slack', 'app of a'])
   assert.deepEqual(fetched, ['a'])

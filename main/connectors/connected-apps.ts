@@ -18,6 +18,7 @@ type Dependencies = {
  */
 export class ConnectedApps {
   readonly #dependencies: Dependencies
+  #tellOfChange = () => {}
   #pipedreamApps = { slugs: [] as string[], accountId: '', fetchedAt: Number.NEGATIVE_INFINITY }
 
   constructor(dependencies: Dependencies) {
@@ -36,6 +37,11 @@ export class ConnectedApps {
     return this.#ofThisAccount().slugs
   }
 
+  /** The user has connected an app, or cut one off. */
+  onChange(tell: () => void): void {
+    this.#tellOfChange = tell
+  }
+
   /** A failure leaves the list as it is. */
   refresh(): Promise<void> {
     const { pipedream, getCurrentAccountId, now, attempt } = this.#dependencies
@@ -44,7 +50,10 @@ export class ConnectedApps {
       if (!(await pipedream.checkPipedreamConfigured())) return
       const slugs = await pipedream.getConnectedPipedreamApps()
       if (accountId !== getCurrentAccountId()) return
-      this.#pipedreamApps = { slugs: slugs ?? this.listPipedreamApps(), accountId, fetchedAt: now() }
+      const known = this.#ofThisAccount()
+      this.#pipedreamApps = { slugs: slugs ?? known.slugs, accountId, fetchedAt: now() }
+      const isKnown = new Set(slugs).symmetricDifference(new Set(known.slugs)).size === 0
+      if (slugs && !isKnown && known.fetchedAt >= 0) this.#tellOfChange()
     })
   }
 
