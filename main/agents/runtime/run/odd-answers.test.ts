@@ -96,6 +96,18 @@ test('a tool that throws is shown as failed, and the model is told to think agai
   assert.match(String(transcript()[2]!.content), /^Tool 'dig' failed: no spade\. Attempt 1\/3\./)
 })
 
+test('a model that makes the same call again and again is told so', async (t) => {
+  const { runtime, modelAnswers, transcript } = await createTestRuntime(t, { tools: [createTestTool('look')] })
+  const look = chat([{ name: 'look', args: {} }])
+  modelAnswers(look, look, look, look, look, chat([{ name: 'look', args: { what: 'up' } }]), chat(['Ready.']))
+  await runtime.run('Dig', FROM_USER)
+  const results = transcript().filter(({ role }) => role === 'tool')
+  assert.deepEqual(
+    results.map(({ content }) => /same call/.test(String(content))),
+    [false, false, false, false, true, false],
+  )
+})
+
 test('long results do not keep an agent from answering, neither in the same run nor in later ones', async (t) => {
   const read = createTestTool('read', async () => ({ content: [{ type: 'text', text: 'x'.repeat(300_000) }] }))
   const { runtime, modelAnswers } = await createTestRuntime(t, { tools: [read] })

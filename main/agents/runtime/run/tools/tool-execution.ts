@@ -11,10 +11,21 @@ import { type AgentTool, type AgentToolResult, toolTextResult } from './agent-to
 
 /** A whole mailbox would fill the model's window, and that of later runs. */
 const MAX_RESULT_LENGTH = 100_000
+/** To scroll on, or to press a key, may take some. */
+const MAX_SAME_CALLS = 5
+const SAME_AGAIN =
+  '[You have made this same call several times in a row, each time with the same result. If that leads nowhere, go another way, or end with what you have.]'
 
 export function createToolWrapper(run: AgentRun, reports: RunReports): (tool: AgentTool) => AgentTool {
   const reflection = new ToolReflection()
   reflection.setRunSpan(run.span)
+  let latest = { call: '', count: 0 }
+  /** A model that has lost its way goes on with the same call until its time is up, and each is paid for. */
+  const noteRepeats = (call: string, result: AgentToolResult): AgentToolResult => {
+    latest = { call, count: latest.call === call ? latest.count + 1 : 1 }
+    if (latest.count < MAX_SAME_CALLS) return result
+    return { ...result, content: [...result.content, { type: 'text', text: SAME_AGAIN }] }
+  }
 
   return (tool) => {
     const { name, label = name } = tool
@@ -50,7 +61,7 @@ export function createToolWrapper(run: AgentRun, reports: RunReports): (tool: Ag
         const error = success ? undefined : (failure ?? textOf(result))
         tell({ type: 'tool_end', toolName: name, toolCallId, success, durationMs, ...(error && { error }) })
         recordToolCallEvent(run.span, name, durationMs, success)
-        return result
+        return noteRepeats(JSON.stringify([name, params, result.content]), result)
       },
     }
   }
