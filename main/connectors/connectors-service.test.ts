@@ -64,6 +64,7 @@ const service = new ConnectorsService({
     }),
   },
   mcpClient: { getAllDiscoveredTools: () => serverTools, callTool: async () => serverAnswer },
+  customMcpServerStore: { has: (id) => id !== 'custom:deleted' },
   getCurrentAccountId: () => account,
   fetch,
 })
@@ -86,6 +87,7 @@ test('the tools follow the services that are connected in either way and work', 
   serverTools = [
     { serverId: 'custom:notes-1', tool: { name: 'find' } },
     { serverId: 'slack', tool: { name: 'post' } },
+    { serverId: 'custom:deleted', tool: { name: 'find' } },
   ]
   assert.equal(toolNames().at(-1), 'mcp_custom_notes-1_find')
 })

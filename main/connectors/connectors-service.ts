@@ -8,7 +8,7 @@ import { cutText } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
 import { contentOf } from '../engine/tools/argument-values.ts'
 import { defineTools } from '../engine/tools/index.ts'
-import { buildMcpToolName, type McpClient } from '../mcp/index.ts'
+import { buildMcpToolName, type CustomMcpServerStore, type McpClient } from '../mcp/index.ts'
 import { parseJson } from '../parse-json.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
@@ -30,6 +30,7 @@ type Dependencies = ServiceRequestsDependencies & {
   connectorManager: Pick<ConnectorManager, 'listPublicStates'>
   healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth'>
   mcpClient: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>
+  customMcpServerStore: Pick<CustomMcpServerStore, 'has'>
 }
 
 export class ConnectorsService {
@@ -155,10 +156,14 @@ export class ConnectorsService {
     return result.isError === true ? { error: true, message: describeServerError(result) } : result
   }
 
+  /** A coding CLI that lives on has its own connections, also to a server that the user has deleted in the app since. */
   #listServerTools() {
-    const tools = this.#dependencies.mcpClient.getAllDiscoveredTools()
+    const { mcpClient, customMcpServerStore } = this.#dependencies
+    const tools = mcpClient.getAllDiscoveredTools()
+    const servers = [...new Set(tools.map(({ serverId }) => serverId))]
+    const added = servers.filter((id) => id.startsWith('custom:') && customMcpServerStore.has(id))
     return tools
-      .filter(({ serverId }) => serverId.startsWith('custom:'))
+      .filter(({ serverId }) => added.includes(serverId))
       .map(({ serverId, tool }) => ({ name: buildMcpToolName(serverId, tool.name), serverId, tool }))
   }
 }

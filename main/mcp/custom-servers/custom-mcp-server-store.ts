@@ -43,6 +43,10 @@ export class CustomMcpServerStore {
       }))
   }
 
+  has(id: string): boolean {
+    return this.#records().some((record) => hasId(record, id))
+  }
+
   add(server: Omit<CustomMcpServer, 'id' | 'addedAt'>): CustomMcpServer {
     const records = this.#records()
     const addedAt = this.#dependencies.now()
