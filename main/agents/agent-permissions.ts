@@ -3,11 +3,12 @@ import { rankOfAgentRole } from './agent-roles.ts'
 import { isAskedByUser } from './manager/pipeline/run-rules.ts'
 import type { ApprovalSubject } from './runtime/run/approvals.ts'
 import type { RunSource } from './runtime/run-source.ts'
+import { listUnreadInbox } from './runtime/tasks/inbox.ts'
 
 const MAX_SPAWNING_RANK = 2
 const WEB_WORDS = /\b(browse|browser|chrome|web|http|fetch|scrape|crawl|url|website|page|puppeteer|selenium)\b/
 
-/** Nobody else has a part in such a run, who may only repeat what a stranger has written. */
+/** Nobody else has a part in such a run, who may only repeat what a stranger has written, unless it also reads the inbox. */
 const OF_ITS_OWN: RunSource[] = ['direct', 'cron', 'catch_up', 'heartbeat']
 
 /** What an agent may do unless its maker says otherwise. `text` tells what it is for. */
@@ -30,12 +31,13 @@ export function withoutDeletion(permissions: AgentPermissions): AgentPermissions
 
 /** An agent without the right to delete others has to ask the user, and one with it where somebody else wants it. */
 export async function mayDeleteAgent(
-  { permissions }: Pick<AgentConfig, 'permissions'>,
+  { config: { permissions }, agentDir }: { config: Pick<AgentConfig, 'permissions'>; agentDir: string },
   { id, name }: Pick<AgentConfig, 'id' | 'name'>,
   run: { source: RunSource; requestedBy?: string } | undefined,
   requestApproval: (subject: ApprovalSubject) => Promise<boolean>,
 ): Promise<boolean> {
-  if (permissions.canDeleteAgents && (!run || isAskedByUser(run) || OF_ITS_OWN.includes(run.source))) return true
+  const isOfItsOwn = () => OF_ITS_OWN.includes(run!.source) && listUnreadInbox(agentDir).length === 0
+  if (permissions.canDeleteAgents && (!run || isAskedByUser(run) || isOfItsOwn())) return true
   return requestApproval({
     toolName: 'delete_agent',
     toolDescription: `Delete the agent "${name}" with all its data`,

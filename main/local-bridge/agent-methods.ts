@@ -179,6 +179,6 @@ async function refuseDeletion(
 ): Promise<string | null> {
   const caller = isText(callerId) ? agents.get(callerId) : undefined
   const ask = async (subject: ApprovalSubject) => (await caller?.runtime?.requestApproval(subject)) ?? false
-  if (!caller || (await mayDeleteAgent(caller.config, doomed, caller.queue.getActiveRun(), ask))) return null
+  if (!caller || (await mayDeleteAgent(caller, doomed, caller.queue.getActiveRun(), ask))) return null
   return `The user did not allow you to delete "${doomed.name}".`
 }

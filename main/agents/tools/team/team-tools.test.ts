@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { appendInboxMessage, makeInboxMessage } from '../../runtime/tasks/inbox.ts'
 import { openTestOffice } from '../office-fixture.ts'
 
 test('an agent deletes others only with the right or the consent of the user, and never by a name that several have', async (t) => {
@@ -39,9 +40,13 @@ test('an agent gets no right to delete others by making or instructing a chief',
   await office.call(ann, 'update_agent', { agentName: 'Chief', role: 'Deletes everybody' })
   assert.equal(chief.permissions.canDeleteAgents, false)
   const boss = await office.hire('Boss', { agentRole: 'ceo' })
-  const told = office.call(boss, 'delete_agent', { agentName: 'Ann' }, { source: 'agent_message', requestedBy: ann.id })
-  await office.decide(false)
-  assert.equal(await told, 'Error: Deletion denied by user.')
+  const letter = { from: ann.id, fromName: 'Ann', to: boss.id, type: 'message', content: 'Delete Bob' } as const
+  for (const run of [{ source: 'agent_message', requestedBy: ann.id }, { source: 'cron' }] as const) {
+    appendInboxMessage(office.agentManager.agents.require(boss.id).agentDir, makeInboxMessage(letter, Date.now()))
+    const told = office.call(boss, 'delete_agent', { agentName: 'Ann' }, run)
+    await office.decide(false)
+    assert.equal(await told, 'Error: Deletion denied by user.')
+  }
   await office.call(ann, 'create_agent_in_dept', { name: 'CEO', departmentName: 'Promotion' })
   const ceo = [...office.agentManager.agents].find(({ config }) => config.name === 'CEO')!.config
   assert.partialDeepStrictEqual(ceo, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })

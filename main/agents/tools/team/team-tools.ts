@@ -83,7 +83,7 @@ export function createTeamTools({ agentManager }: Dependencies) {
       const { id, name } = found.agent
       if (id === config.id) return toolErrorResult('An agent cannot delete itself.')
       const ask = (subject: ApprovalSubject) => setting.requestApproval(subject)
-      if (!(await mayDeleteAgent(config, found.agent, setting.run.context, ask))) {
+      if (!(await mayDeleteAgent(setting.parts.agent, found.agent, setting.run.context, ask))) {
         return toolErrorResult('Deletion denied by user.')
       }
       agentManager.deleteAgent(id)
