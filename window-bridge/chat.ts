@@ -36,16 +36,10 @@ export type PromptOptions = {
   attachments?: PromptAttachment[]
   /** Without one, it follows all that was said in the tab. */
   place?: PromptPlace
-  /** Nothing may be changed for this prompt. */
-  isPlanning?: boolean
   /** These two ride along unread. */
   sessionId?: string
   addDirs?: string[]
 }
-
-/** For those who have no plan mode of their own. */
-export const PLAN_MODE_INSTRUCTION =
-  'Plan mode is on. Look at whatever you need, but change nothing: what changes something is not there for you now. Answer with a plan, and wait. The user turns plan mode off before it is carried out.'
 
 export type PromptRequest = { tabId: string; requestId: string; options: PromptOptions }
 

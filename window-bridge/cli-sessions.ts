@@ -22,12 +22,8 @@ export type CliSessionRequests = {
   /** The two sends that answer a boolean tell whether the prompt was sent. */
   'dori:claude-code-send': (prompt: string, tabId: string) => boolean
   'dori:codex-start': (tabId: string, digest: string, workingDirectory: string, model?: string) => { success: true }
-  /** `images` are paths. With the permission mode "plan", this and the next one change nothing. */
-  'dori:codex-send': (
-    prompt: string,
-    tabId: string,
-    options?: { images?: string[]; permissionMode?: string },
-  ) => CodexSendReply
+  /** `images` are paths. */
+  'dori:codex-send': (prompt: string, tabId: string, options?: { images: string[] }) => CodexSendReply
   'dori:gemini-start': (tabId: string, model: string, digest: string, workingDirectory: string) => { success: true }
   'dori:gemini-send': (prompt: string, tabId: string, options?: { permissionMode: string }) => boolean
   /** Claude Code over a model of Ollama: one session for all tabs, which goes to the tab that started last. */

@@ -144,7 +144,6 @@ const isPromptRequest = recordOf<PromptRequest>({
     place: optional(recordOf<PromptPlace>({ id: isText, after: orNull(isText) })),
     sessionId: optional(isText),
     addDirs: optional(listOf(isText)),
-    isPlanning: optional(isBoolean),
   }),
 })
 
@@ -297,19 +296,10 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:claude-code-send': [isText, isText],
   'dori:claude-code-stop': [isText],
   'dori:codex-start': [isText, ...OPTIONAL_TEXTS],
-  'dori:codex-send': [
-    isText,
-    isText,
-    optional(
-      recordOf<{ images?: string[]; permissionMode?: string }>({
-        images: optional(listOf(isText)),
-        permissionMode: optional(isText),
-      }),
-    ),
-  ],
+  'dori:codex-send': [isText, isText, optional(recordOf<{ images: string[] }>({ images: listOf(isText) }))],
   'dori:codex-stop': [isText],
   'dori:gemini-start': [isText, ...OPTIONAL_TEXTS],
-  'dori:gemini-send': [isText, isText, optional(recordOf<{ permissionMode: string }>({ permissionMode: isText }))],
+  'dori:gemini-send': [isText, isText],
   'dori:gemini-stop': [isText],
   'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS],
   'dori:ollama-code-send': [isText, isText],

@@ -96,8 +96,8 @@ export function answerChatRequests({ answer, listen }: PageCalls, dependencies: 
   listen('tarvio:set-permission-mode', () => logMain('IPC SET_PERMISSION_MODE: ignored in OpenAI mode'))
 }
 
-function readPrompt({ prompt, model, projectPath, assistantMode, place, isPlanning }: PromptOptions) {
-  return { text: prompt, model, projectPath, assistantMode, place, isPlanning }
+function readPrompt({ prompt, model, projectPath, assistantMode, place }: PromptOptions) {
+  return { text: prompt, model, projectPath, assistantMode, place }
 }
 
 /** Pictures come in two lists, and those without data or text are of no use. */

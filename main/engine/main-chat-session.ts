@@ -62,6 +62,5 @@ export type MainChatSession = {
   /** What the user chose, not what a turn with pictures may run on instead. */
   model: string | null
   assistantMode: AssistantMode
-  isPlanning: boolean
   connectedConnectors: ConnectedContext[]
 }

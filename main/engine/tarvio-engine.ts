@@ -234,7 +234,6 @@ export class TarvioEngine {
     session.model = chosenModel
     session.projectPath = prompt.projectPath || session.projectPath
     session.assistantMode = prompt.assistantMode ?? session.assistantMode
-    session.isPlanning = prompt.isPlanning === true
     let isSaved = true
     return {
       session,
@@ -335,7 +334,6 @@ export class TarvioEngine {
       projectPath: null,
       model: null,
       assistantMode: 'chat',
-      isPlanning: false,
       connectedConnectors: [],
     }
   }

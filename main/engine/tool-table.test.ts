@@ -27,18 +27,6 @@ test('a tab is offered connected apps first, each name once, nothing that its mo
   assert.deepEqual(many.slice(-5), ['small_0', 'small_1', 'mail', 'see_screen', 'read'])
 })
 
-test('while the user plans, the model is offered only what changes nothing', () => {
-  const names = ['execute_command', 'read_file', 'delete_agent', 'tarvio_gmail_search', 'tarvio_gmail_send']
-  const ofServer = { ...tool('mcp__search'), mcpOwner: { serverId: 'custom:x', toolName: 'search' } }
-  const table = new ToolTable({ builtinTools: names.map((name) => tool(name)), getConnectorTools: () => [ofServer] })
-  const session = { model: null, isPlanning: true } as MainChatSession
-  assert.deepEqual(
-    table.getToolsForSession(session).map(({ name }) => name),
-    ['read_file', 'tarvio_gmail_search'],
-  )
-  assert.equal(table.findTool('execute_command', session), undefined)
-})
-
 test('the model reads about sixty tools, the most useful first', () => {
   const path = { properties: { path: {}, limit: {} }, required: ['path'] }
   const others = Array.from({ length: 68 }, (_, index) => tool(`other_${index}`))

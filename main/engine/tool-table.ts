@@ -15,9 +15,6 @@ const SCREENSHOT_TOOLS = [
   'screenshot',
 ]
 
-/** Tarvio's own and those of the connected services that only look. What a tool of an MCP server does, nobody here knows. */
-const LOOKING = /(?:^|_)(?:read|list|search|see|check|scrape)(?:_|$)|^(?:get_system_info|invoke_skill)$/
-
 type Dependencies = {
   /** In the order in which the model sees them. */
   builtinTools: BuiltinTool[]
@@ -39,10 +36,10 @@ export class ToolTable {
     const room = Math.max(0, MAX_TOOLS - builtinTools.length)
     const canSee = getModelCapabilities(session.model ?? '').supportsVision
     const names = new Set(canSee ? [] : SCREENSHOT_TOOLS)
-    return [...chooseFairly(getConnectorTools(session), room), ...builtinTools].filter(({ name, mcpOwner }) => {
+    return [...chooseFairly(getConnectorTools(session), room), ...builtinTools].filter(({ name }) => {
       const isNew = !names.has(name)
       names.add(name)
-      return isNew && (!session.isPlanning || (LOOKING.test(name) && !mcpOwner))
+      return isNew
     })
   }
 

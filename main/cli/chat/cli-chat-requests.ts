@@ -54,10 +54,9 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     logMain(`IPC CODEX_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
     return codexManager.startSession(tabId, { digest, folder, model })
   })
-  answer('dori:codex-send', (prompt, tabId, options = {}) => {
-    const { images = [] } = options
+  answer('dori:codex-send', (prompt, tabId, { images = [] } = {}) => {
     logMain(`IPC CODEX_SEND: tab=${tabId}${images.length ? ` images=${images.length}` : ''}`)
-    return codexManager.sendMessage(withUserFacts(prompt), tabId, { ...options, images })
+    return codexManager.sendMessage(withUserFacts(prompt), tabId, { images })
   })
   answer('dori:codex-stop', (tabId) => {
     logMain(`IPC CODEX_STOP: tab=${tabId}`)
@@ -68,9 +67,9 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     logMain(`IPC GEMINI_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
     return geminiManager.startSession(tabId, { digest, folder, ...(model && { model }) })
   })
-  answer('dori:gemini-send', async (prompt, tabId, options) => {
+  answer('dori:gemini-send', async (prompt, tabId) => {
     logMain(`IPC GEMINI_SEND: tab=${tabId}`)
-    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId, options)) === true
+    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId)) === true
   })
   answer('dori:gemini-stop', (tabId) => {
     logMain(`IPC GEMINI_STOP: tab=${tabId}`)

@@ -18,8 +18,6 @@ import type { CliSendOptions } from './send-options.ts'
 
 const NOTES_RECALLED = 4
 const MAX_RESULT_LENGTH = 500
-/** Tools of MCP servers are refused with it, too. Outside a repository, Codex does not start in a sandbox without the last flag. */
-const READ_ONLY = ['--sandbox', 'read-only', '--skip-git-repo-check']
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
@@ -47,7 +45,7 @@ export class CodexProgram implements MessageProgram {
   async prepare(
     { id, model, digest }: Conversation,
     prompt: SentPrompt,
-    { memoryInput, images = [], permissionMode }: CliSendOptions,
+    { memoryInput, images = [] }: CliSendOptions,
   ): Promise<PreparedMessage> {
     const { accounts, cliMcpConfig, codexKey, notes, getConnectedServices, platform } = this.#dependencies
     const pictures = new Pictures(images.filter(Boolean))
@@ -55,11 +53,7 @@ export class CodexProgram implements MessageProgram {
     const translator = inParagraphs(new CodexTranslator({ forTab: true, longestResult: MAX_RESULT_LENGTH }))
     return {
       args: [
-        ...[
-          'exec',
-          '--json',
-          ...(permissionMode === 'plan' ? READ_ONLY : ['--dangerously-bypass-approvals-and-sandbox']),
-        ],
+        ...['exec', '--json', '--dangerously-bypass-approvals-and-sandbox'],
         ...(model ? ['-c', `model=${JSON.stringify(model)}`] : []),
         ...cliMcpConfig.buildCodexMcpArguments(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY),
         ...(id ? ['resume', id] : []),

@@ -4,7 +4,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { humanizeCliError } from '../cli-errors.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT, GEMINI_WITHOUT_SERVERS } from '../gemini-environment.ts'
+import { GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
 import {
   GEMINI_CLI_ALLOWED_TOOLS,
   GEMINI_CLI_DEFAULT_MODEL,
@@ -16,7 +16,6 @@ import { withoutNotices } from '../output/cli-notices.ts'
 import { GeminiTranslator } from '../output/gemini-translator.ts'
 import { inParagraphs } from '../output/in-paragraphs.ts'
 import { answerFrom } from '../output/plan-and-answer.ts'
-import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
 import { geminiInstructions } from '../prompts/gemini-instructions.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
 import { withSilentContext } from '../prompts/silent-context.ts'
@@ -72,19 +71,14 @@ export class GeminiProgram implements MessageProgram {
   async prepare(
     { id, model: chosen = GEMINI_CLI_DEFAULT_MODEL, digest }: Conversation,
     prompt: SentPrompt,
-    { memoryInput, permissionMode }: CliSendOptions,
+    { memoryInput }: CliSendOptions,
   ): Promise<PreparedMessage> {
     const { programs, notes, homeFolder, platform, log } = this.#dependencies
     this.#ensureMcpConfig()
     const model = this.#usableModel(chosen)
     if (model !== chosen) log(`model "${chosen}" unavailable — using ${model}`)
     const hasDesktopController = findClaudeBinary(programs, homeFolder) !== null
-    const isPlanning = permissionMode === 'plan'
     const tools = [...GEMINI_CLI_ALLOWED_TOOLS, ...(hasDesktopController ? ['control_computer'] : [])]
-    const allowed = [
-      ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
-      ...tools.map((tool) => `--allowed-tools=${tool}`),
-    ]
     const question = memoryInput ?? prompt.text
     const translator = inParagraphs(new GeminiTranslator())
     let isModelMissing = false
@@ -93,16 +87,14 @@ export class GeminiProgram implements MessageProgram {
         ...['--output-format', 'stream-json'],
         ...(id ? ['--resume', id] : []),
         ...['--model', model],
-        // Its own tools that change something need a consent that nobody could give here.
-        ...(isPlanning ? [GEMINI_WITHOUT_SERVERS] : allowed),
+        ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
+        ...tools.map((tool) => `--allowed-tools=${tool}`),
         ...['--include-directories', tmpdir()],
       ],
       environment: GEMINI_ENVIRONMENT,
       input: withSilentContext({
         ...prompt,
-        systemInstructions: isPlanning
-          ? BRIDGE_CHAT_PROMPT
-          : geminiInstructions({ tools, hasDesktopController, platform }),
+        systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),
         conversation: digest,
         recalledMemories: prompt.text.length < MIN_RECALLING_LENGTH ? '' : notes.recall(question, NOTES_RECALLED),
       }),

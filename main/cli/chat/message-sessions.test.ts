@@ -51,10 +51,8 @@ test('a conversation goes on in its thread, and hears once what was said elsewhe
   assert.doesNotMatch(read('input.1'), /prior_conversation/)
   await until(() => notesOf('ada', 'codex').length === 2)
   codexManager.startSession('tab', { model: 'gpt-5.4' })
-  await send('Four', { permissionMode: 'plan' })
-  await until(() => ends().length === 3)
+  await send('Four')
   assert.ok(!args(2).includes('resume'))
-  assert.deepEqual(args(2).slice(0, 5), ['exec', '--json', '--sandbox', 'read-only', '--skip-git-repo-check'])
 })
 
 test('after Stop the next message gets its own answer, and nothing of the run before', async (t) => {

@@ -34,7 +34,7 @@ type Dependencies = {
 }
 
 type Start = { tabId: string; folder?: string; permissionMode?: string; model?: string }
-type Bridge = { tabId: string; model: string | undefined; permissionMode: string; session: ClaudeCodeSession }
+type Bridge = { tabId: string; model: string | undefined; session: ClaudeCodeSession }
 
 export class OllamaClaudeBridge {
   readonly #dependencies: Dependencies
@@ -47,8 +47,7 @@ export class OllamaClaudeBridge {
   }
 
   async start(start: Start): Promise<{ sessionId: string } | { error: string }> {
-    const { tabId, folder, model } = start
-    const permissionMode = start.permissionMode || 'bypassPermissions'
+    const { tabId, folder, permissionMode, model } = start
     this.#starts.add(start)
     const isForeign = await isOllamaForeign()
     if (!this.#starts.delete(start)) return { error: DESTROYED } // the tab was stopped or closed meanwhile
@@ -57,8 +56,7 @@ export class OllamaClaudeBridge {
       return { error: `Ollama can't be used now: ${FOREIGN_OLLAMA_TEXT}.` }
     }
     const current = this.#bridge
-    const isSame = current?.model === (model || undefined) && current?.permissionMode === permissionMode
-    if (current?.session.isAlive && current.tabId === tabId && isSame) {
+    if (current?.session.isAlive && current.tabId === tabId && current.model === (model || undefined)) {
       this.#dependencies.log(`Reusing existing Ollama bridge for tab=${tabId}`)
       return { sessionId: 'reuse' }
     }
@@ -66,9 +64,9 @@ export class OllamaClaudeBridge {
     try {
       const session = this.#createSession(tabId, {
         folder: resolveFolder(folder, this.#dependencies.homeFolder),
-        args: this.#argumentsFor(model || DEFAULT_MODEL, permissionMode),
+        args: this.#argumentsFor(model || DEFAULT_MODEL, permissionMode || 'bypassPermissions'),
       })
-      this.#bridge = { tabId, model: model || undefined, permissionMode, session }
+      this.#bridge = { tabId, model: model || undefined, session }
       void session.start() // whatever comes of it, the tab hears of it
       return { sessionId: randomBytes(16).toString('hex') }
     } catch (error) {

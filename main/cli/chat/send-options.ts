@@ -8,6 +8,4 @@ export type CliSendOptions = {
   automationTrace?: AutomationTraceRequest
   /** Paths. Only Codex takes them. */
   images?: string[]
-  /** With "plan", nothing may be changed. */
-  permissionMode?: string
 }

@@ -1,6 +1,5 @@
 /** Sends the conversation of a turn to its model: all of it, or as much as the model takes. */
 import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
-import { PLAN_MODE_INSTRUCTION } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -91,9 +90,8 @@ export class ModelRequests {
     subject: ModelRequest['subject'],
   ) {
     const { systemPrompt, requestMessages } = this.#dependencies
-    const { assistantMode: mode, connectedConnectors: connectors, projectPath, isPlanning } = session
-    const instructions = systemPrompt.build({ mode, connectors, projectPath, ...subject })
-    const systemText = isPlanning ? `${instructions}\n\n${PLAN_MODE_INSTRUCTION}` : instructions
+    const { assistantMode: mode, connectedConnectors: connectors, projectPath } = session
+    const systemText = systemPrompt.build({ mode, connectors, projectPath, ...subject })
     return requestMessages.buildMessagesForApi(systemText, messages, activeModel)
   }
 }

@@ -19,8 +19,6 @@ export type Prompt = {
   images?: ChatImageAttachment[]
   documents?: ChatDocumentAttachment[]
   place?: PromptPlace
-  /** Nothing may be changed. Holds for this prompt alone. */
-  isPlanning?: boolean
   /** Where the request came from, when it was not typed in the tab. */
   externalContext?: ExternalContext
   /** Called with each tool that the model uses: from then on, the prompt may have done something. */

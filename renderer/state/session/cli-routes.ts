@@ -1,5 +1,5 @@
 /** Chat tabs that a coding CLI of this computer serves: which one it is, and how its session is started and sent to. */
-import { type AssistantMode, PLAN_MODE_INSTRUCTION } from '../../../window-bridge/chat.ts'
+import type { AssistantMode } from '../../../window-bridge/chat.ts'
 import { isY4Model, runsInOllama } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -23,13 +23,7 @@ export function isServedByCli({ askedChatMode: chatMode = 'chat' }: Pick<Session
 
 type CliModels = Pick<
   SessionState,
-  | 'assistantMode'
-  | 'preferredModel'
-  | 'claudeCodeModel'
-  | 'claudeCodePermissions'
-  | 'codexModel'
-  | 'geminiModel'
-  | 'geminiPermissions'
+  'preferredModel' | 'claudeCodeModel' | 'claudeCodePermissions' | 'codexModel' | 'geminiModel' | 'geminiPermissions'
 >
 
 export type CliSession = {
@@ -46,26 +40,16 @@ export async function startCli(
   route: CliRoute,
   { tab, folder, digest, models }: CliSession,
 ): Promise<string | undefined> {
-  const inMode = (usual: string) => (isPlanning(tab, models, route) ? 'plan' : usual)
+  const permissionMode = tab.planMode === 'plan' ? 'plan' : models.claudeCodePermissions
   const starts = {
     ollama: () =>
-      tarvio.ollamaCodeStart(tab.id, folder, digest, inMode('bypassPermissions'), models.preferredModel ?? undefined),
-    claude: () =>
-      tarvio.claudeCodeStart(tab.id, folder, digest, models.claudeCodeModel, inMode(models.claudeCodePermissions)),
+      tarvio.ollamaCodeStart(tab.id, folder, digest, 'bypassPermissions', models.preferredModel ?? undefined),
+    claude: () => tarvio.claudeCodeStart(tab.id, folder, digest, models.claudeCodeModel, permissionMode),
     codex: () => tarvio.codexStart(tab.id, digest, folder, models.codexModel),
     gemini: () => tarvio.geminiStart(tab.id, models.geminiModel, digest, folder),
   }
   const reply = await starts[route]()
   return reply && 'error' in reply ? reply.error : undefined
-}
-
-/** Claude Code shows its plans itself. With all others the user has to see in the menu that they only plan. */
-export function isPlanning(
-  { planMode }: Pick<SessionTab, 'planMode'>,
-  { assistantMode }: Pick<SessionState, 'assistantMode'>,
-  route?: CliRoute,
-): boolean {
-  return planMode === 'plan' && (route === 'claude' || assistantMode === 'code')
 }
 
 /** Why a CLI did not take a prompt. A refusal for a reason of its own names the program, not the reason. */
@@ -81,16 +65,11 @@ export async function promptCli(
   const { tab, models } = session
   const { preferredModel } = models
   const model = preferredModel && isY4Model(preferredModel) ? resolveY4Model(typed) : preferredModel
-  const codexOptions = {
-    ...(imagePaths.length > 0 && { images: imagePaths }),
-    ...(isPlanning(tab, models) && { permissionMode: 'plan' }),
-  }
   const sends = {
     ollama: () => tarvio.ollamaCodeSend(text, tab.id),
     claude: () => tarvio.claudeCodeSend(text, tab.id),
-    codex: () => tarvio.codexSend(text, tab.id, ...(Object.keys(codexOptions).length ? [codexOptions] : [])),
-    gemini: () =>
-      tarvio.geminiSend(text, tab.id, { permissionMode: isPlanning(tab, models) ? 'plan' : models.geminiPermissions }),
+    codex: () => tarvio.codexSend(text, tab.id, ...(imagePaths.length ? [{ images: imagePaths }] : [])),
+    gemini: () => tarvio.geminiSend(text, tab.id, { permissionMode: models.geminiPermissions }),
   }
   try {
     const error = await startCli(tarvio, route, { ...session, models: { ...models, preferredModel: model } })
@@ -111,7 +90,6 @@ const MODE_INSTRUCTIONS: Record<AssistantMode, string> = {
 }
 
 /** The session managers of the CLIs know this block by its form. */
-export function applyCliModeInstruction(prompt: string, mode: AssistantMode, isPlanning = false): string {
-  const instructions = [MODE_INSTRUCTIONS[mode], ...(isPlanning ? [PLAN_MODE_INSTRUCTION] : [])].join('\n')
-  return `<tarvio_mode_instructions>\n${instructions}\n</tarvio_mode_instructions>\n\n${prompt}`
+export function applyCliModeInstruction(prompt: string, mode: AssistantMode): string {
+  return `<tarvio_mode_instructions>\n${MODE_INSTRUCTIONS[mode]}\n</tarvio_mode_instructions>\n\n${prompt}`
 }

@@ -10,7 +10,7 @@ import type { SessionState } from '../session-store-types.ts'
 import { type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, type SessionAccess } from './changes.ts'
-import { applyCliModeInstruction, type CliProblem, cliRouteOf, isPlanning, promptCli } from './cli-routes.ts'
+import { applyCliModeInstruction, type CliProblem, cliRouteOf, promptCli } from './cli-routes.ts'
 import { buildContextRecoveryPreamble, buildConversationContextDigest } from './conversation-digest.ts'
 import { type PromptReader, packAttachments } from './prompt-attachments.ts'
 import { fitContexts, listBrowserTabs, packBrowserTabs, packWindows } from './prompt-contexts.ts'
@@ -114,11 +114,9 @@ export async function deliverPrompt(
   const { assistantMode, preferredModel } = chosen
   const { rememberedPrompts } = before
   const route = cliRouteOf(chosen)
-  const isOnlyPlanned = isPlanning(before, chosen)
   if (route) {
     const digest = buildConversationContextDigest(before.messages)
-    const isTold = isOnlyPlanned && route !== 'claude' // which has a plan mode of its own
-    const prompt = { text: applyCliModeInstruction(text, assistantMode, isTold), typed: message.content, imagePaths }
+    const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths }
     return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt)
   }
   const place = placeOf(message, before.messages)
@@ -136,7 +134,6 @@ export async function deliverPrompt(
     imageAttachments: images.length ? images : undefined,
     attachments: documents.length ? documents : undefined,
     place,
-    isPlanning: isOnlyPlanned || undefined,
   }
   // Not awaited: it answers when the whole turn has ended.
   tarvio.prompt(before.id, requestId, options).catch((error) => {

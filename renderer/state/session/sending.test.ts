@@ -132,26 +132,6 @@ test('a coding CLI gets paths and texts in the prompt, whatever model the API ch
   assert.deepEqual([tabId, options], [overlay.tab().id, { images: ['/d/b.png'] }])
 })
 
-test('whoever gets a prompt in plan mode is told to change nothing', async () => {
-  const overlay = openOverlay({ 'dori:gemini-start': { success: true }, 'dori:gemini-send': true })
-  const { setChatMode, setAssistantMode, togglePlanMode, sendMessage } = overlay.store.getState()
-  togglePlanMode(overlay.tab().id)
-  await sendMessage('Tidy up')
-  assert.equal(promptOf(overlay)?.isPlanning, undefined) // outside of code mode, nobody sees that it is on
-  overlay.report(completeRun)
-  setAssistantMode('code')
-  await sendMessage('Tidy up')
-  assert.equal(promptOf(overlay)?.isPlanning, true)
-  for (const cli of ['codex', 'gemini'] as const) {
-    overlay.report(completeRun)
-    setChatMode(cli)
-    await sendMessage('Tidy up')
-    const [prompt, , options] = overlay.sentOn(`dori:${cli}-send`)[0] ?? []
-    assert.match(String(prompt), /Plan mode is on/)
-    assert.deepEqual(options, { permissionMode: 'plan' })
-  }
-})
-
 const refusals = [
   { reply: { ok: false, reason: 'busy' }, status: 'running', note: undefined },
   { reply: { ok: false, reason: 'no_auth' }, status: 'failed', note: /^ChatGPT is not authenticated\./ },
