@@ -148,5 +148,7 @@ test("an agent's change of a channel's file shows, and what the user has typed s
 
   await useFiles.getState().upload(new File([new Uint8Array([37, 80, 0])], 'a.pdf'))
   assert.match(useFiles.getState().error, /^File appears to be binary/)
+  await useFiles.getState().upload(new File(['a'.repeat(25_000_001)], 'a.log'))
+  assert.match(useFiles.getState().error, /Link it instead/)
   end()
 })

@@ -18,6 +18,8 @@ import { type EditedText, rereadText, textForFile } from '../edited-text.ts'
 import { extOf, isBinaryExt, isImageExt, parentOf, sortEntries } from '../file-kinds.ts'
 
 const REFRESH_DEBOUNCE_MS = 200
+/** The whole app stands still while a larger text comes out of the page. */
+const MAX_UPLOAD_BYTES = 25_000_000
 
 export type FileSelection =
   | { kind: 'file'; fileId: string }
@@ -221,6 +223,7 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
         whileBusy(async () => {
           const start = new Uint8Array(await file.slice(0, PROBE_BYTES).arrayBuffer())
           if (looksBinary(start)) throw new Error(BINARY_FILE_ERROR)
+          if (file.size > MAX_UPLOAD_BYTES) throw new Error(`${file.name} is larger than 25 MB. Link it instead.`)
           const bytes = new Uint8Array(await file.arrayBuffer())
           const content = new TextDecoder(encodingOf(bytes), { ignoreBOM: true }).decode(bytes)
           return bridge.channelFilesAttach(channelId, file.name, content)
