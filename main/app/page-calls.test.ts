@@ -33,3 +33,32 @@ test('what has another form than the types promise is refused before anything is
   const error = "'dori:delete-org' cannot use what it was sent as argument 1"
   assert.deepEqual(await pages.request(window, 'dori:delete-org', [7]), { success: false, error })
 })
+
+test('a page is told in plain words what a disk or the network has failed at', async () => {
+  const failures = [
+    ["ENOSPC: no space left on device, write '/home/ada/agents/ada.json'", 'The disk is full'],
+    ['createOrg failed: ENOSPC: no space left on device, write', 'createOrg failed: The disk is full'],
+    ['database or disk is full', 'The disk is full'],
+    [
+      "EACCES: permission denied, open '/home/ada/notes.md.7-6b1c9f0e-0000-4000-8000-123456789abc.tmp'",
+      'Permission denied: "notes.md"',
+    ],
+    ['Network error: fetch failed: connect ECONNREFUSED 127.0.0.1:80', 'Network error: No connection'],
+    ['fetch failed: self-signed certificate', 'self-signed certificate'],
+    ['Download failed: curl: (6) Could not resolve host: a.com', 'Download failed: Could not resolve host: a.com'],
+    ['Agent names are unique', 'Agent names are unique'],
+  ]
+  const pages = new PageCallRegistry()
+  const window = { gone: false } as AppWindow
+  let failure = ''
+  pages.answer('dori:save-selected-model', () => {
+    throw new Error(failure)
+  })
+  pages.answer('dori:rename-agent', () => ({ success: false, error: failure }))
+  for (const [said, told] of failures) {
+    failure = said!
+    await assert.rejects(pages.request(window, 'dori:save-selected-model', ['model']), { message: told })
+    const answer = await pages.request(window, 'dori:rename-agent', ['ada', 'Ada'])
+    assert.deepEqual(answer, { success: false, error: told })
+  }
+})

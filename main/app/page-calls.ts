@@ -7,6 +7,7 @@ import type { ChannelName } from '../../window-bridge/ipc.ts'
 import type { MessageOn, RequestOn } from '../../window-bridge/messages.ts'
 import { findFailureRecord } from './argument-failures.ts'
 import { findArgumentFault } from './page-call-checks.ts'
+import { answerPlainly } from './plain-failures.ts'
 
 type Reply<Call extends (...args: never[]) => unknown> = ReturnType<Call> | Promise<Awaited<ReturnType<Call>>>
 
@@ -59,7 +60,7 @@ export class PageCallRegistry implements PageCalls {
       if (failure) return failure
       throw new Error(fault)
     }
-    return answer(from, ...args)
+    return answerPlainly(channel, () => answer(from, ...args))
   }
 
   message(from: AppWindow, channel: string, args: unknown[]): void {

@@ -86,6 +86,11 @@ export function isTemporaryFile(name: string): boolean {
   return TEMPORARY_NAME.test(name)
 }
 
+/** Of the file whose place this one takes. */
+export function finalName(name: string): string {
+  return name.replace(TEMPORARY_NAME, '')
+}
+
 function tidyOnce(folder: string) {
   if (tidiedFolders.has(folder)) return
   tidiedFolders.add(folder)
