@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { errorMessage } from '../window-bridge/result.ts'
 import type { Frame } from './app/frame.ts'
 import { readCommandWords, type ToolMode } from './app/run-mode.ts'
+import { requireNobodyElse } from './mcp-stdio/same-account.ts'
 import { getVaultRpcSocketPath, isVaultMcpEnabled } from './vault/vault-settings.ts'
 
 /** Returns when the client has gone or the command has run, and then ends the process. */
@@ -53,6 +54,10 @@ async function serveBrowserExtension({ log }: Frame) {
   })
 }
 
+function requireOwnAccount({ accounts }: Frame) {
+  requireNobodyElse(process.env.TARVIO_CLERK_USER_ID, () => accounts.readSignedInUserId())
+}
+
 async function serveConnectors(frame: Frame) {
   const { shell, attempt } = frame
   const { createConnectorServices } = await import('./services/connector-services.ts')
@@ -64,6 +69,7 @@ async function serveConnectors(frame: Frame) {
   })
   await runConnectorsMcpServer({
     ...connectors,
+    beforeCall: () => requireOwnAccount(frame),
     beforeListTools: () => connectors.customMcpServers.hydrateCustomMcpServers(),
     version: shell.app.version,
     input: process.stdin,
@@ -83,6 +89,7 @@ async function serveCapabilities(frame: Frame) {
   await runTarvioCapabilitiesMcpServer({
     media,
     ensureMediaProviders() {
+      requireOwnAccount(frame)
       providerManager.resetForAccountProfile()
       for (const endpoint of customApiStore.list()) providerManager.registerCustomApi(endpoint)
     },

@@ -32,6 +32,7 @@ function startServer(beforeListTools = async () => {}, result: unknown = {}) {
     },
     connectedApps: { refresh: async () => {} },
     beforeListTools,
+    beforeCall() {},
     version: '1',
     input,
     output,

@@ -16,6 +16,8 @@ type Dependencies = {
   healthDaemon: Pick<ConnectorHealthDaemon, 'probeOnFirstUse'>
   /** Connects the user's own MCP servers. Never rejects. */
   beforeListTools: () => Promise<void>
+  /** Throws when the tools are not for whoever is signed in now. */
+  beforeCall: () => void
   version: string
   input: Readable
   output: Writable
@@ -23,7 +25,8 @@ type Dependencies = {
 
 /** Returns when the CLI has ended its side. */
 export function runConnectorsMcpServer(dependencies: Dependencies): Promise<void> {
-  const { connectorsService, connectedApps, healthDaemon, beforeListTools, version, input, output } = dependencies
+  const { connectorsService, connectedApps, healthDaemon, beforeListTools, beforeCall, version, input, output } =
+    dependencies
   return serveMcp(
     {
       name: 'tarvio-connectors',
@@ -33,6 +36,7 @@ export function runConnectorsMcpServer(dependencies: Dependencies): Promise<void
         return connectorsService.getConnectedToolSpecs()
       },
       async callTool(name, args) {
+        beforeCall()
         const key = connectorsService.healthKeyOfTool(name, args)
         if (key !== null) await healthDaemon.probeOnFirstUse(key)
         const result = await connectorsService.callTool(name, args)

@@ -63,6 +63,10 @@ test("a coding CLI uses the user's Gmail and other apps, also with an access tha
     cli.callTool({ name: 'tarvio_gmail_send', arguments: { to: 'a', body: 'x' } }),
     /Missing subject/,
   )
+  const other = { version: 1, savedAt: '', clerkUserId: 'user_2', profileId: 'user_2' }
+  writeFileSync(join(device.home, '.config/Tarvio/active-profile-v1.json'), JSON.stringify(other))
+  const late = cli.callTool({ name: 'tarvio_gmail_search', arguments: { query: 'from:ada' } })
+  await assert.rejects(late, /Tarvio's account has changed/)
   assert.deepEqual(outside.unexpected, [])
 })
 
