@@ -9,6 +9,7 @@ import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
 import { isQuotedFrom } from '../../model-text/quoted-text.ts'
+import { ActsOfAnswer, DONE_ONCE } from '../../model-text/repeated-acts.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import { CUT_OFF_NOTE, EMPTY_ANSWER_TEXT, FILTERED_ANSWER_TEXT, FILTERED_NOTE } from '../../providers/failure-texts.ts'
@@ -133,9 +134,12 @@ export class CompletionLoop {
 
   /** One after another. After a stop, each call that has not begun is answered all the same, and then the turn ends. */
   async #runCalls(turn: LoopTurn, calls: { index: number; call: StoredToolCall }[], isCutOff: boolean): Promise<void> {
+    const acts = new ActsOfAnswer()
     const answer = async (call: StoredToolCall) => {
       if (turn.signal.aborted) return failure('Cancelled')
-      if (isCutOff && !parseToolArguments(call.function.arguments)) return failure(CUT_OFF_CALL)
+      const args = parseToolArguments(call.function.arguments)
+      if (isCutOff && !args) return failure(CUT_OFF_CALL)
+      if (args && acts.isRepeated(call.function.name, args)) return failure(DONE_ONCE)
       return this.#dependencies.toolCalls.run(call, turn)
     }
     for (const { index, call } of calls) {

@@ -3,6 +3,7 @@ import type { AgentTool as LoopTool } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { answerIn } from '../../../model-text/answer-in.ts'
+import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { CUT_OFF_NOTE } from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -67,6 +68,7 @@ export class AgentLoop {
             const view = conversation.look()
             const messages = this.#room.fit(view.messages, model.contextWindow)
             onCall(run)
+            run.acts = new ActsOfAnswer()
             return [instruct(), ...buildRequestMessages({ ...view, messages }, recall)]
           },
         },

@@ -4,6 +4,7 @@
  */
 import { cutText } from '../../../cut-text.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
+import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
 import { classifyEventVisibility, isUserChatEvent, type RunSource, type RunVisibility } from '../run-source.ts'
 import { NOOP_SPAN, type TraceSpan } from '../tracing/trace-span.ts'
 import { type ActivityIcon, iconsForTool, mergeActivityIcons } from './activity-icons.ts'
@@ -45,6 +46,8 @@ export class AgentRun {
   peerMessageCount = 0
   skillManageCalls = 0
 
+  /** What the model's latest answer has had done. */
+  acts = new ActsOfAnswer()
   tokensUsed = 0
   /** The messages of its inbox that stand in the prompt. They count as read once the model has answered. */
   shownInboxIds: string[] = []

@@ -108,6 +108,19 @@ test('a model that makes the same call again and again is told so', async (t) =>
   )
 })
 
+test('what an agent sends twice in one answer is sent once', async (t) => {
+  const sent: unknown[] = []
+  const send = createTestTool('send_mail', async (_id, params) => {
+    sent.push(params)
+    return { content: [{ type: 'text', text: 'Sent.' }] }
+  })
+  const { runtime, modelAnswers } = await createTestRuntime(t, { tools: [send] })
+  const mail = { name: 'send_mail', args: { what: 'Hello' } }
+  modelAnswers(chat([mail, mail]), chat([mail]), chat(['Ready.']))
+  await runtime.run('Write', FROM_USER)
+  assert.equal(sent.length, 2)
+})
+
 test('long results do not keep an agent from answering, neither in the same run nor in later ones', async (t) => {
   const read = createTestTool('read', async () => ({ content: [{ type: 'text', text: 'x'.repeat(300_000) }] }))
   const { runtime, modelAnswers } = await createTestRuntime(t, { tools: [read] })

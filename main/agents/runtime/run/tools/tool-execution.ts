@@ -3,6 +3,7 @@ import { errorMessage } from '../../../../../window-bridge/result.ts'
 import { isRecord } from '../../../../../window-bridge/shapes.ts'
 import { cutText } from '../../../../cut-text.ts'
 import { readMeantArguments } from '../../../../model-text/meant-arguments.ts'
+import { DONE_ONCE } from '../../../../model-text/repeated-acts.ts'
 import { ToolReflection } from '../../tool-reflection.ts'
 import { recordToolCallEvent } from '../../tracing/trace-span.ts'
 import type { AgentRun } from '../agent-run.ts'
@@ -38,6 +39,7 @@ export function createToolWrapper(run: AgentRun, reports: RunReports): (tool: Ag
       // The check that follows would make "null" of a null, and a list with one entry of a list that was written as text.
       prepareArguments: (args) => (isRecord(args) ? readMeantArguments(args, tool.parameters) : args),
       async execute(toolCallId, params) {
+        if (run.acts.isRepeated(name, params)) return toolTextResult(DONE_ONCE)
         const startedAt = performance.now()
         const activityIcons = run.recordToolActivity(name, toolCallId, params)
         tell({ type: 'tool_start', toolName: name, toolLabel: label, toolCallId, params, activityIcons })
