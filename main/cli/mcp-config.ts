@@ -6,6 +6,7 @@ import type { GeminiMcpCheck, GeminiMcpSnippet } from '../../window-bridge/cli-s
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseCommentedJson } from '../files/commented-json.ts'
 import { setJsonMember } from '../files/set-json-member.ts'
+import { withoutMark } from '../files/without-mark.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 
 /** On whose behalf the tools act that control the computer, browsers and teammates. */
@@ -97,7 +98,7 @@ export class CliMcpConfig {
     const settingsPath = this.#geminiSettingsPath
     const failed = (error: string) => ({ ok: false, settingsPath, present: [], missing: required, error })
     if (!existsSync(settingsPath)) return failed('settings.json not found')
-    const settings = parseCommentedJson(readFileSync(settingsPath, 'utf8'))
+    const settings = parseCommentedJson(withoutMark(readFileSync(settingsPath, 'utf8')))
     if (!settings.ok) return failed(`settings.json is not valid JSON: ${settings.error}`)
     const servers = isRecord(settings.value) ? settings.value.mcpServers : undefined
     const isPresent = (name: string) => {

@@ -14,7 +14,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('each writer changes its own members only, in a file that nobody else can read', () => {
   const path = join(folder, 'preferences.json')
-  writeFileSync(path, '{"channels":1,"selectedModel":"old"}')
+  writeFileSync(path, '\ufeff{"channels":1,"selectedModel":"old"}') // as Notepad writes it
   const file = new JsonRecordFile({ locate: () => path, log: assert.fail })
   file.update({ selectedModel: 'new' })
   assert.deepEqual(file.read(), { channels: 1, selectedModel: 'new' })

@@ -1,4 +1,5 @@
 import { readFileSync, statSync } from 'node:fs'
+import { withoutMark } from './without-mark.ts'
 
 /** What a JSON file holds. It comes from outside, so the caller checks `value`. */
 export type JsonFile =
@@ -14,7 +15,7 @@ export function readJsonFile(path: string): JsonFile {
   try {
     // A named pipe or an endless file would stop the app, and a downloaded folder may hold a link to one.
     if (!statSync(path).isFile()) throw new Error('not a regular file')
-    return { ok: true, value: JSON.parse(readFileSync(path, 'utf8')) }
+    return { ok: true, value: JSON.parse(withoutMark(readFileSync(path, 'utf8'))) }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { ok: false, reason: 'missing' }
     const message = (error as Error).message.replace(QUOTED_PLACE, '')

@@ -20,6 +20,7 @@ const edits = [
     before: '{ // mine\n  "a": {"b": 2, "c": 3},\n}',
     after: '{ // mine\n  "a": {"b": 1, "c": 3},\n}',
   },
+  { file: 'one that was saved with Notepad', before: '\ufeff{"a": {"b": 2}}', after: '{"a": {"b": 1}}' },
   { file: 'an empty place', before: '{"a": null}', after: '{"a": {\n    "b": 1\n  }}' },
 ]
 for (const { file, before, after } of edits) {

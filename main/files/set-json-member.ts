@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { loadJsonParser, parseCommentedJson } from './commented-json.ts'
+import { withoutMark } from './without-mark.ts'
 import { writeFileAtomically } from './write-file-atomically.ts'
 
 /**
@@ -9,7 +10,7 @@ import { writeFileAtomically } from './write-file-atomically.ts'
  * comments included. `member` is the path to it, such as `['security', 'auth']`. Throws when the file is not valid.
  */
 export function setJsonMember(path: string, member: string[], value: unknown): void {
-  const text = existsSync(path) ? readFileSync(path, 'utf8') : ''
+  const text = existsSync(path) ? withoutMark(readFileSync(path, 'utf8')) : ''
   const file = parseCommentedJson(text)
   if (!file.ok || !isRecord(file.value)) throw new Error(`${path} is not valid JSON. Please correct it first.`)
 

@@ -6,7 +6,7 @@ import { isRecord } from '../../../window-bridge/shapes.ts'
 const require = createRequire(import.meta.url)
 const parse = (yaml: string): unknown => (require('yaml') as typeof import('yaml')).parse(yaml)
 
-const HEADER = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/
+const HEADER = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/
 
 /** Throws when the header is no valid YAML. Without a header, all is body. */
 export function splitFrontmatter(text: string): { frontmatter: Record<string, unknown>; body: string } {
