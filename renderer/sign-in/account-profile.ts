@@ -45,10 +45,10 @@ export function getJwtSubject(jwt: string): string | null {
   return firstText([decodeJwtPayload(jwt)?.sub])
 }
 
-/** In milliseconds, by the clock of the sign-in service. */
-export function getJwtIssueTime(jwt: string): number | null {
-  const { iat } = decodeJwtPayload(jwt) ?? {}
-  return isNumber(iat) ? iat * 1_000 : null
+/** Between which times it holds, in milliseconds by the clock of the sign-in service. */
+export function getJwtTimes(jwt: string): { from: number; to: number } {
+  const { iat, exp } = decodeJwtPayload(jwt) ?? {}
+  return { from: isNumber(iat) ? iat * 1_000 : 0, to: isNumber(exp) ? exp * 1_000 : Number.POSITIVE_INFINITY }
 }
 
 function decodeJwtPayload(jwt: string): Record<string, unknown> | null {

@@ -96,7 +96,7 @@ export class CloudClient implements CloudPush {
 
   /** At the moment of the change. */
   pushAgent(row: AgentSyncRow): void {
-    const { clockLagMs } = this.#requests
+    const { clockLagMs } = this.#requests // what is changed here would seem older than it is
     const updatedAt = clockLagMs > 0 ? Math.max(row.updated_at, Date.now() + clockLagMs) : row.updated_at
     this.#user?.waiting.addAgent({ ...row, updated_at: updatedAt })
     this.#flushSoon('agents')

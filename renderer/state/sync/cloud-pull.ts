@@ -113,10 +113,13 @@ export class CloudPull {
 
   /** One after the other, so that many of them leave the main process time for the user. */
   async #applyAgents(rows: AgentSyncRow[]) {
-    const { client, bridge, agentsChanged } = this.#dependencies
+    const { client, requests, bridge, agentsChanged } = this.#dependencies
+    // Where this computer's clock is ahead, all that was changed here would seem newer than what others have changed since.
+    const leadMs = Math.max(0, -requests.clockLagMs)
     let isNews = false
     let refused = 0
-    for (const row of rows) {
+    for (const given of rows) {
+      const row = leadMs > 0 && isNumber(given.updated_at) ? { ...given, updated_at: given.updated_at + leadMs } : given
       const waiting = client.user?.waiting
       if (!waiting || waiting.outdates(row)) continue
       const wasSentFromHere = await waiting.wasSentFromHere(row)

@@ -1,7 +1,7 @@
 /** Speaks to the cloud worker for the signed-in user. Nothing here rejects: the app works without the cloud. */
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
-import { getJwtIssueTime } from '../../sign-in/account-profile.ts'
+import { getJwtTimes } from '../../sign-in/account-profile.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
 const MAX_RETRIES = 3
@@ -29,7 +29,7 @@ export class CloudRequests {
     this.#dependencies = dependencies
   }
 
-  /** By how much this computer's clock is behind, as the latest token tells. What is changed here would seem older than it is. */
+  /** By how much this computer's clock is behind at least, as the latest token tells; less than 0 where it is ahead. */
   get clockLagMs(): number {
     return this.#clockLagMs
   }
@@ -86,7 +86,9 @@ export class CloudRequests {
     if (!token) return null
     if (token !== this.#latestToken) {
       this.#latestToken = token
-      this.#clockLagMs = Math.max(0, (getJwtIssueTime(token) ?? 0) - Date.now())
+      const { from, to } = getJwtTimes(token)
+      const now = Date.now()
+      this.#clockLagMs = Math.max(0, from - now) + Math.min(0, to - now)
     }
     const headers = { authorization: `Bearer ${token}`, ...(request.body && { 'content-type': 'application/json' }) }
     const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, afterEach, before, beforeEach, type TestContext, test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { CloudWorker } from '../../../test/fakes/cloud-worker.ts'
-import { startOutside } from '../../../test/fakes/outside.ts'
+import { json, startOutside } from '../../../test/fakes/outside.ts'
 import type { AgentSyncRow, SyncMigrationState } from '../../../window-bridge/sync.ts'
 import { createChannelStore } from '../../channels/channel-store.ts'
 import { sessionJwt } from '../../sign-in/test-kit.ts'
@@ -343,6 +343,16 @@ test('an agent that is changed where the clock is behind is sent with the true t
   await page.client.flushAll()
   const [row] = (sent('POST sync/agents')[0]!.body as { items: AgentSyncRow[] }).items
   assert.ok(row!.updated_at >= trueTime)
+})
+
+test('what others have changed counts as newer than an earlier change here, also where the clock is ahead', async () => {
+  const trueTime = Date.now() - 3_600_000
+  const items = [agent('bob', { updated_at: trueTime })]
+  service.on('GET sync/agents', json({ ok: true, items, cursor: null }))
+  const page = createComputer().open({ exp: trueTime / 1_000 })
+  await page.start()
+  const [row] = page.sentOn('sync:apply-agent')[0] as [AgentSyncRow]
+  assert.ok(row.updated_at >= trueTime + 3_600_000)
 })
 
 test('a skill goes to the cloud without its text', async () => {
