@@ -13,8 +13,8 @@ type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; progra
 
 export class CliSignIns {
   readonly #dependencies: Dependencies
-  /** As Claude Code has last said it. */
-  #isInClaude: boolean | undefined
+  /** As Claude Code has last said it; the pages ask it at each start. Until then it is taken for signed in. */
+  isSignedOutOfClaude = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -35,10 +35,10 @@ export class CliSignIns {
     return { authenticated: existing !== undefined, source: existing ?? files[0]! }
   }
 
-  /** Answers at once. The pages ask Claude Code at each start; until then it is taken for signed in. */
-  mayRun(cli: 'claude' | 'gemini'): boolean {
+  /** Answers at once. */
+  mayRun(cli: 'claude' | 'codex' | 'gemini'): boolean {
     if (!this.#dependencies.programs.find(cli)) return false
-    return cli === 'gemini' ? this.gemini().authenticated : this.#isInClaude !== false
+    return cli === 'claude' ? !this.isSignedOutOfClaude : this[cli]().authenticated
   }
 
   codex(): ToolAuthState {
@@ -64,7 +64,7 @@ export class CliSignIns {
     try {
       const status: unknown = JSON.parse(output)
       if (isRecord(status) && typeof status.loggedIn === 'boolean') {
-        this.#isInClaude = status.loggedIn
+        this.isSignedOutOfClaude = !status.loggedIn
         return status.loggedIn
       }
     } catch {

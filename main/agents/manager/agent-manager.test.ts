@@ -39,16 +39,20 @@ test('a new agent runs: the pages see it work and rest, and a line of it stays',
   assert.partialDeepStrictEqual(office.ledger(one.id), [{ status: 'completed', outputPreview: 'Watered.' }])
 })
 
-test('a new agent runs with the key that the user has, or on their plan where they have one', async (t) => {
-  let hasPlan = false
+test('a new agent runs on a plan that the user has, else with their key', async (t) => {
+  const plans: string[] = []
+  let hasKey = true
   const office = createTestManager(t, () => ({ output: 'ok' }), {
-    providerManager: { hasModel: () => true, isCustomApiModel: () => true, listProviders: () => [] },
-    signIns: { mayRun: () => hasPlan },
+    providerManager: { hasModel: () => hasKey, isCustomApiModel: () => hasKey, listProviders: () => [] },
+    signIns: { mayRun: (cli) => plans.includes(cli) },
   })
-  const make = () => office.manager.records.createAgent({ name: 'Ada', role: 'Writes', model: 'claude-haiku-4-5' })
-  assert.equal((await make()).adapterType, 'openai_inprocess')
-  hasPlan = true
-  assert.equal((await make()).adapterType, 'claude_local')
+  const make = async () => (await office.manager.records.createAgent({ name: 'Ada', role: 'Writes' })).adapterType
+  assert.equal(await make(), 'openai_inprocess')
+  hasKey = false
+  plans.push('codex')
+  assert.equal(await make(), 'codex_local')
+  plans.push('claude')
+  assert.equal(await make(), 'claude_local')
 })
 
 test('what fails for a passing reason is tried again, and three failures in a row pause the agent', async (t) => {

@@ -45,7 +45,7 @@ async function openCompany(t: TestContext) {
     orgBoard: organisation.orgBoard,
     agentSopStore: new AgentSopStore(files),
     programs: { findWithLoginShell: async () => null },
-    signIns: { codex: () => ({ authenticated: false, source: 'none' }) },
+    signIns: { codex: () => ({ authenticated: false, source: 'none' }), isSignedOutOfClaude: false },
     providerManager: { getApiKeyForType: () => '' },
     listConnected: () => ['slack'],
   })

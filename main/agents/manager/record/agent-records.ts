@@ -80,7 +80,7 @@ export class AgentRecords {
       now,
     }
     const config = createAgentRecord(input, surroundings)
-    preferPlan(config, services)
+    preferPlan(config, Boolean(input.model?.trim()), services)
     applyAgentProviderPolicy(config, services)
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)

@@ -1,6 +1,11 @@
-import { isClaudeModel, isGeminiModel } from '../../../../window-bridge/models/model-ids.ts'
+import { isClaudeModel, isGeminiModel, isOpenAiModel } from '../../../../window-bridge/models/model-ids.ts'
 import type { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import { normalizeAgentModelRouting } from '../../../providers/agent-model-routing.ts'
+import {
+  DEFAULT_CLAUDE_LOCAL_MODEL,
+  DEFAULT_CODEX_LOCAL_MODEL,
+  DEFAULT_GEMINI_LOCAL_MODEL,
+} from '../../../providers/agent-models.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 
@@ -10,11 +15,29 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-/** For a new agent: whoever has both a plan and a key pays nothing more for what runs on the plan. */
-export function preferPlan(config: AgentConfig, { signIns }: Pick<Dependencies, 'signIns'>): void {
-  if (config.adapterType !== 'openai_inprocess') return
-  if (isClaudeModel(config.model) && signIns.mayRun('claude')) config.adapterType = 'claude_local'
-  if (isGeminiModel(config.model) && signIns.mayRun('gemini')) config.adapterType = 'gemini_local'
+/** Plans with companies, which their coding CLIs run on. The usual model is taken where nobody has named one. */
+const PLANS = [
+  { cli: 'claude', adapterType: 'claude_local', has: isClaudeModel, usualModel: DEFAULT_CLAUDE_LOCAL_MODEL },
+  { cli: 'codex', adapterType: 'codex_local', has: isOpenAiModel, usualModel: DEFAULT_CODEX_LOCAL_MODEL },
+  { cli: 'gemini', adapterType: 'gemini_local', has: isGeminiModel, usualModel: DEFAULT_GEMINI_LOCAL_MODEL },
+] as const
+
+/** For a new agent, which may have been given a model that the user has neither a plan nor a key for. */
+export function preferPlan(
+  config: AgentConfig,
+  isModelNamed: boolean,
+  { providerManager, signIns }: Omit<Dependencies, 'log'>,
+): void {
+  const { adapterType, model } = config
+  if (adapterType !== 'openai_inprocess') return
+  const hasOpenAiKey = providerManager.listProviders().some(({ type }) => type === 'openai-key')
+  const hasKey = providerManager.hasModel(model) || (isOpenAiModel(model) && hasOpenAiKey)
+  const plans = PLANS.filter(({ cli }) => signIns.mayRun(cli))
+  const plan = plans.find(({ has }) => has(model))
+  if (plan && !(hasKey && isOpenAiModel(model))) config.adapterType = plan.adapterType
+  else if (!plan && !hasKey && !isModelNamed && plans[0]) {
+    Object.assign(config, { adapterType: plans[0].adapterType, model: plans[0].usualModel })
+  }
 }
 
 /** Gives the agent the nearest way and model that work. The log says what was changed. */
