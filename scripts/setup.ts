@@ -10,13 +10,17 @@ export function setUp() {
 }
 
 /** Without the fonts, most emoji are empty boxes. */
-const BROWSER_PACKAGES = ['chromium', 'xdg-utils', 'fonts-noto-color-emoji']
+const BROWSER_PACKAGES = [
+  isSystem(/^ID=ubuntu$/m) ? 'chromium-browser' : 'chromium',
+  'xdg-utils',
+  'fonts-noto-color-emoji',
+]
 
 function installBrowser() {
   if (!canInstall()) {
     console.error(
       'Tarvio shows its windows with Chromium or Google Chrome. Please install one of them, or name it in CHROME_PATH.' +
-        (isDebian() ? '\nOn this system: sudo apt-get install chromium' : ''),
+        (isDebian() ? `\nOn this system: sudo apt-get install ${BROWSER_PACKAGES[0]}` : ''),
     )
     process.exit(1)
   }
@@ -63,6 +67,10 @@ function canInstall(): boolean {
 }
 
 function isDebian(): boolean {
+  return isSystem(/^ID(_LIKE)?=.*debian/m)
+}
+
+function isSystem(words: RegExp): boolean {
   const release = '/etc/os-release'
-  return existsSync(release) && /^ID(_LIKE)?=.*debian/m.test(readFileSync(release, 'utf8'))
+  return existsSync(release) && words.test(readFileSync(release, 'utf8'))
 }

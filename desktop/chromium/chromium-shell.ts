@@ -13,6 +13,7 @@ import { AppLife } from './app-life.ts'
 import { ChromiumWindows } from './app-windows.ts'
 import { isHeadless } from './headless.ts'
 import { findInstalledBrowser } from './installed-browser.ts'
+import { locateProfiles } from './profile-place.ts'
 import { ChromiumScreen } from './screen.ts'
 import { createSystemHost } from './system/index.ts'
 import { WindowBrowser } from './window-browser.ts'
@@ -23,15 +24,18 @@ const NO_DISPLAY =
 
 export function createChromiumShell(): DesktopShell {
   const appFolder = resolve(import.meta.dirname, '../..')
-  const inUserData = (folder: string) => join(app.userDataFolder, 'chromium', folder)
+  const inProfiles = (name: string) => join(locateProfiles(app.userDataFolder, findInstalledBrowser()), name)
 
-  const browser = new WindowBrowser({ findBrowser: findInstalledBrowser, profileFolder: () => inUserData('windows') })
-  const browsers = new AgentBrowsers({ findBrowser: findInstalledBrowser, locateFolder: () => inUserData('agents') })
+  const browser = new WindowBrowser({
+    findBrowser: findInstalledBrowser,
+    profileFolder: () => inProfiles('windows'),
+  })
+  const browsers = new AgentBrowsers({ findBrowser: findInstalledBrowser, locateFolder: () => inProfiles('agents') })
   const screen = new ChromiumScreen()
   const windows = new ChromiumWindows({
     browser,
     screen,
-    ground: new WindowGround(() => inUserData('window-ground')),
+    ground: new WindowGround(() => inProfiles('window-ground')),
     buildFolder: newestBuild('window-pages'),
     cannotOpen(error, first) {
       if (process.exitCode) return // the app ends already, but may have tried once more
