@@ -12,6 +12,7 @@ import { MessageRoom } from './conversation/message-room.ts'
 import { buildRequestMessages } from './conversation/request-messages.ts'
 import type { LoopModel, ModelCalls } from './model-calls.ts'
 import type { RunTools } from './tools/run-tools.ts'
+import { readWrittenCalls } from './written-calls.ts'
 
 /** One call of the model, with the results of the tools that it has called. */
 export type LoopTurn = { message: AssistantMessage; toolResults: ToolResultMessage[] }
@@ -83,7 +84,7 @@ export class AgentLoop {
           onTurnEnd({ message, toolResults: event.toolResults }, run)
         },
         run.signal,
-        modelCalls.forRun(run, agent),
+        readWrittenCalls(modelCalls.forRun(run, agent), (name) => tools.list.some((tool) => tool.name === name)),
       )
     } catch (error) {
       conversation.add(failedAnswer(model))
