@@ -444,14 +444,17 @@ test('a change on another computer counts at once, and leaves there what is miss
   const row = { agent_id: 'ann', model: 'far-away', updated_at: 6 }
   manager.records.applyAgentFromCloud({ ...row, config: '{"schedule":"","adapterType":"openai_inprocess"}' })
   assert.deepEqual(calls, ['cancelCron ann'])
-  const pushedModel = () =>
+  const pushed = () =>
     (office.pushed.findLast(({ channel }) => channel === 'sync:push-agent')!.args[0] as { agent: AgentSyncRow }).agent
-      .model
   manager.records.updateAgent('ann', { goal: 'Sings' })
   assert.notEqual(manager.getAgentConfig('ann')?.model, 'far-away')
-  assert.equal(pushedModel(), 'far-away')
+  assert.equal(pushed().model, 'far-away')
   manager.records.updateAgent('ann', { model: 'gpt-5.5', adapterType: 'openai_inprocess' })
-  assert.equal(pushedModel(), 'gpt-5.5')
+  assert.equal(pushed().model, 'gpt-5.5')
+  const config = '{"adapterType":"of_a_newer_version"}'
+  manager.records.applyAgentFromCloud({ agent_id: 'ann', updated_at: Date.now() + 1, config })
+  manager.records.updateAgent('ann', { goal: 'Dances' })
+  assert.match(pushed().config!, /of_a_newer_version/)
 })
 
 test('what an agent tells the user in any run also stands in the chat with it', async (t) => {

@@ -230,7 +230,8 @@ export class AgentRecords {
   applyAgentProviderPolicy(config: AgentConfig): void {
     const { model, adapterType } = config
     applyAgentProviderPolicy(config, this.#dependencies.services)
-    if (config.model !== model) noteElsewhere(config, MODEL_FIELDS, { model, adapterType, ...config.elsewhere })
+    if (config.model === model && config.adapterType === adapterType) return
+    noteElsewhere(config, MODEL_FIELDS, { model, adapterType, ...config.elsewhere })
   }
 
   #changeSchedule(config: AgentConfig) {
