@@ -1,5 +1,6 @@
 /** How agents in programs of their own, and the main chat in a coding CLI, make and manage agents. */
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import { mayDeleteAgent, withoutDeletion } from '../agents/agent-permissions.ts'
@@ -8,7 +9,10 @@ import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../agents/manager/messaging/pee
 import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
 import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
+import { requireAnswer } from '../agents/runtime/run/require-answer.ts'
+import { MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 import { cutText } from '../cut-text.ts'
+import { isExternalContext } from '../engine/index.ts'
 import { AgentLookup } from '../engine/tools/index.ts'
 import type { createOrganisation } from '../organisation/create-organisation.ts'
 import { GENERAL_SECTION_ID } from '../organisation/sections.ts'
@@ -17,6 +21,7 @@ import { type BridgeMethod, bridgeMethod } from './bridge-method.ts'
 const SHOWN_OUTPUT = 200
 const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
 
+const MAIN_CHAT = MAIN_CHAT_MCP_IDENTITY.agentId
 const NOT_DELIVERED = 'The message was not delivered.'
 /** In place of a reply, the sender may read why there can be none. */
 const REFUSAL =
@@ -61,6 +66,21 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       (name ? lookUp(params).findByName(name) : undefined)
     if (!agent) throw new Error(NOT_FOUND)
     return agent
+  }
+
+  /** As the main chat does without a coding CLI. */
+  const writeForUser = async (params: Params) => {
+    const id = lookUp(params).resolveAgentId({ agent_name: params['agent_name'] })
+    if (id === null) return { error: 'Agent not found. See all agents with tarvio_list_agents.' }
+    const { connector, accountId, threadKey } = params
+    const context = { connector, accountId, threadKey }
+    const origin = isExternalContext(context) && connector !== 'desktop' ? { externalContext: context } : {}
+    const run = agentManager.userMessages.messageAgent(id, params['message'] as string, origin)
+    if (params['wait_for_reply'] === false) {
+      run.catch((error) => log(`[bridge] a message to ${id} failed: ${errorMessage(error)}`))
+      return { message: 'Message delivered.' }
+    }
+    return { reply: requireAnswer(await run).output, message: 'Message delivered.' }
   }
 
   return {
@@ -141,15 +161,18 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
 
     agent_find_teammate: method(async ({ agent_id, task_description }) => {
       if (!isText(agent_id) || !agent_id) return { error: 'agent_id is required.' }
+      if (agent_id === MAIN_CHAT) return { error: 'You speak for the user: see all agents with tarvio_list_agents.' }
       const need = isText(task_description) ? task_description : ''
       const matches = await agentManager.teammateSearch.findBestTeammate(agent_id, need)
       return { matches, message: `Found ${matches.length} teammates.` }
     }),
 
-    agent_message_teammate: method(async ({ agent_id, agent_name, message, wait_for_reply }) => {
+    agent_message_teammate: method(async (params) => {
+      const { agent_id, agent_name, message, wait_for_reply } = params
       if (![agent_id, agent_name, message].every((value) => isText(value) && value !== '')) {
         return { error: 'agent_id, agent_name, and message are required.' }
       }
+      if (agent_id === MAIN_CHAT) return writeForUser(params)
       // Agents that answer each other's answers would never end.
       const run = agentManager.agents.get(agent_id as string)?.queue.getActiveRun()
       const chainDepth = run?.source === 'peer_message' ? (run.messageChainDepth ?? 0) + 1 : 0

@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { BROWSER_TOOLS } from '../browser/embedded/eb-tools.ts'
 import { readExternalBridgeContext } from '../cli/external-bridge-context.ts'
+import { MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 import type { DesktopMcpTools } from '../computer-use/mcp/desktop-mcp-tools.ts'
 import { CUA_MCP_TOOLS } from '../computer-use/mcp/desktop-tool-definitions.ts'
 import { DEFAULT_EXTERNAL_CONTEXT } from '../engine/external-context.ts'
@@ -44,7 +45,7 @@ export async function runTarvioCuaMcpServer({
   ...options
 }: Options): Promise<void> {
   const { TARVIO_AGENT_ID: agentId = '', TARVIO_AGENT_NAME: agentName = agentId } = environment
-  const tools = agentId ? CUA_TOOLS : {}
+  const tools = listTools(agentId)
   const browserTools = agentId ? BROWSER_TOOLS : {}
   let desktopTools: ReturnType<Options['createDesktopTools']> | undefined
   const requireSameAccount = noteAccount(options.readSignedInUserId)
@@ -79,13 +80,24 @@ export async function runTarvioCuaMcpServer({
       requireSameAccount()
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
-      const origin = method === 'subscription_create' ? readOrigin(environment) : {}
+      const origin = TOLD_ORIGIN.includes(method) ? readOrigin(environment) : {}
       return wrapResult(await callMainProcess(folder, method, { ...args, ...identity, ...origin }, signal))
     },
   }
   log('CUA MCP server started on stdio')
   await serveMcp(server, input, output)
 }
+
+function listTools(agentId: string): typeof CUA_TOOLS {
+  if (!agentId) return {}
+  const offered = Object.entries(CUA_TOOLS).filter(
+    ([, { isForAgentsOnly }]) => !isForAgentsOnly || agentId !== MAIN_CHAT_MCP_IDENTITY.agentId,
+  )
+  return Object.fromEntries(offered)
+}
+
+/** Methods that bring something back to where the request came from. */
+const TOLD_ORIGIN = ['subscription_create', 'agent_message_teammate']
 
 /**
  * Where the message has come from that the CLI is answering, so that news of an agent go there. It must not be the model's

@@ -6,6 +6,8 @@ export type CuaTool = ToolDefinition & {
   method: string
   /** The parameters of the method that say who calls. The model never fills them in. */
   caller?: { id: string; name?: string }
+  /** The main chat has no seat in the channels. */
+  isForAgentsOnly?: true
 }
 
 const text = (description: string) => ({ type: 'string', description })
@@ -14,6 +16,7 @@ const flag = (description: string) => ({ type: 'boolean', description })
 const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description })
 
 const ACTOR = { id: 'agent_id' }
+const BY_MEMBER = { caller: ACTOR, isForAgentsOnly: true } as const
 const channel = { channel_id: text('An id from `list_my_channels`.') }
 /** One of the two is needed. */
 const target = { agent_name: text('Name of the agent.'), agent_id: text('Its id, in place of its name.') }
@@ -107,7 +110,7 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   tarvio_message_teammate: {
     method: 'agent_message_teammate',
     caller: ACTOR,
-    description: 'Sends a message to a teammate and waits for the reply.',
+    description: 'Sends a message to a teammate, or to any agent when you speak for the user, and waits for the reply.',
     parameters: {
       agent_name: text('Name of the teammate.'),
       message: text('The message.'),
@@ -139,40 +142,40 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
 
   post_to_channel: {
     method: 'agent_post_to_channel',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Posts a message in a channel. @mentions reach the agents that they name.',
     parameters: { ...channel, body: text('The message.') },
     required: ['channel_id', 'body'],
   },
   reply_in_channel_thread: {
     method: 'agent_reply_in_channel_thread',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Replies to a message in its thread.',
     parameters: { ...channel, parent_message_id: text('Id of the message.'), body: text('The reply.') },
     required: ['channel_id', 'parent_message_id', 'body'],
   },
   react_to_channel_message: {
     method: 'agent_react_to_channel_message',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Adds an emoji to a message.',
     parameters: { ...channel, message_id: text('Id of the message.'), emoji: text('One emoji.') },
     required: ['channel_id', 'message_id', 'emoji'],
   },
   list_my_channels: {
     method: 'agent_list_my_channels',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Lists the channels that you are a member of.',
   },
   list_channel_members: {
     method: 'agent_list_channel_members',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Lists the members of a channel.',
     parameters: channel,
     required: ['channel_id'],
   },
   get_channel_messages: {
     method: 'agent_get_channel_messages',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Reads the newest messages of a channel, oldest first.',
     parameters: {
       ...channel,
@@ -183,7 +186,7 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   },
   wait_for_channel_messages: {
     method: 'agent_wait_for_channel_messages',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Waits until others have posted in a channel, and returns what they wrote.',
     parameters: {
       ...channel,
@@ -197,7 +200,7 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   },
   record_deliberation_position: {
     method: 'agent_record_deliberation_position',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Records where you stand in a deliberation, without posting a message.',
     parameters: {
       deliberation_session_id: text('Id of the deliberation, as in your task.'),
@@ -209,7 +212,7 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
 
   set_active_task: {
     method: 'agent_set_active_task',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Claims a task in a channel, so that others see that you work on it.',
     parameters: {
       ...channel,
@@ -221,20 +224,20 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   },
   get_active_tasks: {
     method: 'agent_get_active_tasks',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Lists the tasks that you have claimed and not finished.',
     parameters: channel,
   },
   clear_active_task: {
     method: 'agent_clear_active_task',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Finishes a task that you have claimed.',
     parameters: { ...task, completion_message: text('Posted in the channel when given.') },
     required: ['task_id'],
   },
   update_task_activity: {
     method: 'agent_update_task_activity',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Shows that you are still working on a task.',
     parameters: task,
     required: ['task_id'],
@@ -242,42 +245,42 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
 
   list_channel_files: {
     method: 'agent_list_channel_files',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Lists the files and linked folders of a channel.',
     parameters: channel,
     required: ['channel_id'],
   },
   read_channel_file: {
     method: 'agent_read_channel_file',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Reads a file of a channel, or one inside a linked folder.',
     parameters: { ...channel, ...channelFile, max_bytes: number('Reads no more than this.') },
     required: ['channel_id'],
   },
   write_channel_file: {
     method: 'agent_write_channel_file',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Replaces the text of a file of a channel, or of one inside a linked folder.',
     parameters: { ...channel, ...channelFile, content: text('The whole new text.') },
     required: ['channel_id', 'content'],
   },
   attach_channel_file: {
     method: 'agent_attach_channel_file',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Adds a new text file to a channel.',
     parameters: { ...channel, name: text('Name of the file.'), content: text('Its text.') },
     required: ['channel_id', 'name', 'content'],
   },
   unlink_channel_file: {
     method: 'agent_unlink_channel_file',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Takes a file out of a channel.',
     parameters: { ...channel, file_id: text('An id from `list_channel_files`.') },
     required: ['channel_id', 'file_id'],
   },
   list_channel_folder: {
     method: 'agent_list_channel_folder',
-    caller: ACTOR,
+    ...BY_MEMBER,
     description: 'Lists what a linked folder holds.',
     parameters: { ...channel, folder_id: text('The linked folder.'), sub_path: text('A folder inside it.') },
     required: ['channel_id', 'folder_id'],

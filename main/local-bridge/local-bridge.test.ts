@@ -117,6 +117,19 @@ test('agents that answer the answers of each other come to an end', async (t) =>
   assert.partialDeepStrictEqual(lost, { error: 'The message was not delivered.', isError: true })
 })
 
+test('the main chat in a coding CLI writes to agents for the user, and has no place in their channels', async (t) => {
+  const { worker, call, openCli, script, requests } = await openOffice(t)
+  script('How is the garden?', ['All is green.'])
+  const question = { agent_name: worker.name, message: 'How is the garden?' }
+  assert.equal((await call('mcp-agent', 'tarvio_message_teammate', question)).reply, 'All is green.')
+  assert.match(JSON.stringify(requests.at(-1)), /Chat message from the user/)
+  const names = (await openCli('mcp-agent')('tools/list')).tools?.map(({ name }) => name)
+  assert.deepEqual(
+    ['tarvio_message_teammate', 'post_to_channel'].map((name) => names?.includes(name)),
+    [true, false],
+  )
+})
+
 test('who asks from a phone gets the news there, and who asks at the desktop here', async (t) => {
   const { worker, openCli, accountSubscriptions, accounts } = await openOffice(t)
   accountSubscriptions.initSubscriptionService('test')

@@ -179,6 +179,7 @@ Those run in Anthropic's infrastructure: they cannot touch ${computer} or run mo
 
 - \`tarvio_spawn_agent\`: creates an agent
 - \`tarvio_list_agents\`: lists them
+- \`tarvio_message_teammate\`: asks one of them something, or gives it work, and answers its reply
 - \`tarvio_stop_agent\`: pauses one
 - \`tarvio_delete_agent\`: deletes one
 - \`tarvio_update_agent\`: changes its role, goal, model, schedule, department or parent
