@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
 import { DevToolsConnection } from './devtools-connection.ts'
 import { readProfileOwner } from './profile-owner.ts'
 
@@ -29,6 +30,7 @@ exec "$@"`
 const KEPT_ERROR_OUTPUT = 4_000
 const MAX_START_MS = 15_000
 const MAX_END_MS = 4_000
+const LAST_OUTPUT_TIMEOUT_MS = 500
 
 type Options = {
   executable: string
@@ -44,7 +46,7 @@ type Options = {
  */
 export class BrowserProcess {
   readonly connection: DevToolsConnection
-  /** Name and version, once it answers; null when it ends without an answer. */
+  /** Name and version, once it answers; null when it ends without an answer, and has said why. */
   readonly version: Promise<string | null>
   /** Resolves with the exit code, if there is one, when the process is gone; only then may another one use the folder. */
   readonly ended: Promise<number | null>
@@ -53,6 +55,7 @@ export class BrowserProcess {
   /** The number of the process that had the folder before, if it still runs. */
   readonly #lastOwner: number | null
   #errorOutput = ''
+  #outputRead: Promise<unknown> = Promise.resolve()
   #endedHungBrowser = false
 
   constructor({ executable, userDataFolder, flags, dark = false }: Options) {
@@ -113,10 +116,13 @@ export class BrowserProcess {
     }, MAX_START_MS)
     const answer = await this.connection.browser.send('Browser.getVersion').catch(() => null)
     clearTimeout(tooLate)
+    if (!answer) await Promise.race([this.#outputRead, delay(LAST_OUTPUT_TIMEOUT_MS)])
     return answer?.product ?? null
   }
 
   #keepErrorOutput(child: ChildProcess) {
+    // Processes that it has left behind may keep it open.
+    if (child.stderr) this.#outputRead = new Promise((resolve) => child.stderr!.once('close', resolve))
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_OUTPUT)
     })

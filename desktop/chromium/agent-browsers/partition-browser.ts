@@ -106,7 +106,7 @@ export class PartitionBrowser {
     browser.on('Target.detachedFromTarget', ({ targetId }: { targetId: string }) => this.#forgetPage(targetId))
     const everyTarget = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
     await browser.send('Target.setAutoAttach', everyTarget).catch(async () => {
-      await process.ended
+      await process.version
       throw new Error(`The browser did not start: ${process.errorOutput.trim()}`)
     })
     // Every page could fill the user's folder for downloads, and nobody would see it.
