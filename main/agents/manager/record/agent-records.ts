@@ -25,7 +25,7 @@ import {
   PLACE_FIELDS,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
-import { applyAgentProviderPolicy, preferPlan } from './provider-policy.ts'
+import { applyAgentProviderPolicy, followModel, preferPlan } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
 
@@ -135,7 +135,9 @@ export class AgentRecords {
     const { config } = agent
     const before = { ...config }
     const changed = withPromptInStep(config, () => applyAgentPatch(config, patch, { agents, now: services.now() }))
-    const { adapterType, model } = config
+    const { adapterType } = before
+    const { model } = config
+    if (changed.includes('model') && !changed.includes('adapterType')) followModel(config, services)
     this.applyAgentProviderPolicy(config)
     if (changed.some((field) => MODEL_FIELDS.includes(field))) noteElsewhere(config, MODEL_FIELDS, null)
     if (changed.includes('department')) noteElsewhere(config, PLACE_FIELDS, null)

@@ -2,6 +2,7 @@ import { isClaudeModel, isGeminiModel, isOpenAiModel } from '../../../../window-
 import type { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import { normalizeAgentModelRouting } from '../../../providers/agent-model-routing.ts'
 import {
+  CLAUDE_LOCAL_MODELS,
   DEFAULT_CLAUDE_LOCAL_MODEL,
   DEFAULT_CODEX_LOCAL_MODEL,
   DEFAULT_GEMINI_LOCAL_MODEL,
@@ -17,7 +18,7 @@ type Dependencies = {
 
 /** Plans with companies, which their coding CLIs run on. The usual model is taken where nobody has named one. */
 const PLANS = [
-  { cli: 'claude', adapterType: 'claude_local', has: isClaudeModel, usualModel: DEFAULT_CLAUDE_LOCAL_MODEL },
+  { cli: 'claude', adapterType: 'claude_local', has: isOfClaude, usualModel: DEFAULT_CLAUDE_LOCAL_MODEL },
   { cli: 'codex', adapterType: 'codex_local', has: isOpenAiModel, usualModel: DEFAULT_CODEX_LOCAL_MODEL },
   { cli: 'gemini', adapterType: 'gemini_local', has: isGeminiModel, usualModel: DEFAULT_GEMINI_LOCAL_MODEL },
 ] as const
@@ -38,6 +39,18 @@ export function preferPlan(
   else if (!plan && !hasKey && !isModelNamed && plans[0]) {
     Object.assign(config, { adapterType: plans[0].adapterType, model: plans[0].usualModel })
   }
+}
+
+/** For an agent that was given another model, and nothing was said of how to run it. It keeps its own way where that has the model. */
+export function followModel(config: AgentConfig, services: Omit<Dependencies, 'log'>): void {
+  if (PLANS.some(({ adapterType, has }) => adapterType === config.adapterType && has(config.model))) return
+  config.adapterType = 'openai_inprocess'
+  preferPlan(config, true, services)
+}
+
+/** Claude Code also knows short names. */
+function isOfClaude(model: string): boolean {
+  return isClaudeModel(model) || CLAUDE_LOCAL_MODELS.includes(model)
 }
 
 /** Gives the agent the nearest way and model that work. The log says what was changed. */
