@@ -5,6 +5,10 @@ import { describeResult, recentActions } from '../browser/embedded/result-conten
 import { parseJson } from '../parse-json.ts'
 import { postToApp } from './call-main-process.ts'
 
+/** Who works with a coding CLI alone has no other model that could answer questions about a page. */
+const NO_MODEL = 'extract_provider_unavailable'
+const READ_YOURSELF = 'No other model can read the page for you. Find the answer in what it says:'
+
 type Agent = { agentId: string; agentName: string }
 
 /** Works in the agent's browser, which the running app keeps. */
@@ -22,6 +26,10 @@ export async function workInBrowser(
     throw new Error(isRecord(answer) && answer['error'] ? String(answer['error']) : 'Tarvio gave no answer.')
   }
   const result = await act(action)
+  if (result.error === NO_MODEL) {
+    const page = await act('extract_text')
+    if (page.success) return { content: [{ type: 'text', text: READ_YOURSELF }, ...describeResult(page)] }
+  }
   if (!result.success) return { content: [{ type: 'text', text: describeFailure(result) }], isError: true }
   const content = describeResult(result)
   if (action !== 'navigate') return { content }
