@@ -42,7 +42,7 @@ test('who follows a channel hears of a message first, and a broken deliberation 
 })
 
 test('an agent that waits gets what was said since its question, and only that', async () => {
-  const { say, post, channel, channelWaitStore } = openOffice({ names: ['Anna', 'Bob'] })
+  const { say, post, channel, channelStore, channelWaitStore } = openOffice({ names: ['Anna', 'Bob'] })
   const wait = (options: object) =>
     channelWaitStore.register({ channelId: channel.id, count: 1, excludeAuthorId: 'anna', ...options }, 60_000)
   const bodies = async (result: ReturnType<typeof wait>) => {
@@ -68,6 +68,8 @@ test('an agent that waits gets what was said since its question, and only that',
   assert.deepEqual(await bodies(two), [true, 'I can', 'Here it is'])
   assert.deepEqual(await bodies(fromUser), [true, 'Well done'])
   assert.deepEqual(await bodies(foreign), [true, 'Here it is'])
+  channelStore.removeChannelMember(channel.id, 'anna')
+  post('bob', 'Now that she is gone')
   mock.timers.tick(60_000)
   assert.deepEqual(await bodies(fromBob), [false, 'Here it is'])
 })

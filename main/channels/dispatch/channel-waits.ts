@@ -1,6 +1,7 @@
 /** Lets an agent wait until somebody has answered in a channel. */
 import type { AgentBusEvent } from '../../../window-bridge/agent-events.ts'
 import { type AuthorKind, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import { isAgentInChannel } from '../agent-membership.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import type { AgentEventBus } from '../events/agent-event-bus.ts'
 import type { GetAgentName } from './mentions.ts'
@@ -33,7 +34,7 @@ export type ChannelWaitResult =
 
 type Dependencies = {
   getAgentEventBus: () => Pick<AgentEventBus, 'subscribeChannel'>
-  channelStore: Pick<ChannelStore, 'getMessage' | 'listMessagesAfter'>
+  channelStore: Pick<ChannelStore, 'getMessage' | 'listMessagesAfter' | 'isChannelMember'>
   getAgentName: GetAgentName
 }
 
@@ -58,7 +59,7 @@ export class ChannelWaitStore {
       }
       const unsubscribe = this.#dependencies.getAgentEventBus().subscribeChannel(predicate.channelId, (event) => {
         const message = observedMessage(event)
-        if (!message || !this.#matches(predicate, message)) return
+        if (!message || !this.#matches(predicate, message) || this.#hasLeft(predicate)) return
         matched.push(message)
         if (matched.length >= predicate.count) settle({ ok: true, messages: matched })
       })
@@ -80,6 +81,11 @@ export class ChannelWaitStore {
       if (matched.length >= count) break
     }
     return matched
+  }
+
+  /** Half an hour may have gone by, and what is said now is no longer for the agent. */
+  #hasLeft({ channelId, excludeAuthorId: agentId }: ChannelWaitPredicate): boolean {
+    return agentId !== undefined && !isAgentInChannel(this.#dependencies.channelStore, channelId, agentId)
   }
 
   #matches(predicate: ChannelWaitPredicate, { authorKind, authorId }: AwaitedMessage): boolean {
