@@ -30,7 +30,7 @@ export class BridgeClient {
   /** Whether the app takes this token. */
   async isAlive(timeoutMs = STATUS_TIMEOUT_MS): Promise<boolean> {
     try {
-      return (await this.#send('GET', '/alive', undefined, timeoutMs)).status === 404
+      return (await this.#send('GET', '/alive', { timeoutMs })).status === 404
     } catch {
       return false
     }
@@ -46,9 +46,11 @@ export class BridgeClient {
     return true
   }
 
-  async ask(envelope: ExternalMessageEnvelope): Promise<BridgeAnswer> {
+  /** With the signal, the app ends its work on the message, too. */
+  async ask(envelope: ExternalMessageEnvelope, signal?: AbortSignal): Promise<BridgeAnswer> {
     try {
-      const { status, text } = await this.#send('POST', '/process-external', JSON.stringify({ envelope }))
+      const body = JSON.stringify({ envelope })
+      const { status, text } = await this.#send('POST', '/process-external', { body, signal })
       const answer = parseJson(text)
       if (isRecord(answer) && answer.ok === true && isText(answer.text)) {
         return { ok: true, text: answer.text, model: isText(answer.modelUsed) ? answer.modelUsed : null }
@@ -61,12 +63,16 @@ export class BridgeClient {
   }
 
   /** Node's `fetch` gives up after five minutes, and an answer may take longer. */
-  async #send(method: string, path: string, body?: string, timeoutMs?: number): Promise<Reply> {
+  async #send(
+    method: string,
+    path: string,
+    { body, timeoutMs, signal }: { body?: string; timeoutMs?: number; signal?: AbortSignal | undefined },
+  ): Promise<Reply> {
     const { port, token } = this.#dependencies
     await requireOwnPort(port)
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     return new Promise((resolve, reject) => {
-      const call = request({ host: '127.0.0.1', port, method, path, headers, agent: false }, (response) => {
+      const call = request({ host: '127.0.0.1', port, method, path, headers, agent: false, signal }, (response) => {
         let text = ''
         response.setEncoding('utf8')
         response.on('data', (piece) => {

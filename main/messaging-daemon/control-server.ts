@@ -93,7 +93,7 @@ async function changeOne(
   change: string,
   id: string,
   body: Record<string, unknown>,
-  { accounts, peers }: Dependencies,
+  { accounts, peers, conversations }: Dependencies,
 ): Promise<unknown> {
   switch (change) {
     case 'connectors start':
@@ -108,9 +108,11 @@ async function changeOne(
       return { ok: true }
     case 'pairing block':
       peers.block(id)
+      conversations.stopForbidden()
       return { ok: true }
     case 'peers forget':
       peers.forget(id)
+      conversations.stopForbidden()
       return { ok: true }
   }
   return undefined

@@ -107,6 +107,19 @@ test('only people with a code from the bot are let in, and a block ends what the
   })
 })
 
+test('a block also ends what the app still does for somebody', async (t) => {
+  const { promise: stopped, resolve: stop } = Promise.withResolvers<unknown>()
+  const phone = createPhone(t, { ask: (signal) => new Promise(() => signal.addEventListener('abort', stop)) })
+  phone.pair('ada', 'leo')
+  phone.write('ada', 'Delete the folder')
+  await phone.asked(1)
+  phone.peers.block('telegram:default:leo')
+  phone.conversations.stopForbidden()
+  phone.peers.block('telegram:default:ada')
+  phone.conversations.stopForbidden()
+  await stopped
+})
+
 test('a blocked workspace is silent for everybody in it', async (t) => {
   const phone = createPhone(t)
   phone.pair('ada', 'workspace:T1')
@@ -165,7 +178,7 @@ type Options = {
   /** Sending takes until then. */
   delivery?: Promise<void>
   isAlive?: () => Promise<boolean>
-  ask?: () => Promise<BridgeAnswer>
+  ask?: (signal: AbortSignal) => Promise<BridgeAnswer>
 }
 
 /** The daemon without its services and the app, which the test plays. */
@@ -205,9 +218,9 @@ function createPhone(
     accounts: () => ({ whenConnected: async () => connector }),
     bridge: {
       waitUntilAlive: isAlive,
-      async ask({ text = '' }) {
+      async ask({ text = '' }, signal) {
         questions.push(text)
-        return ask ? ask() : { ok: true, text: `answer to ${text}`, model: null }
+        return ask ? ask(signal!) : { ok: true, text: `answer to ${text}`, model: null }
       },
     },
     downloads: new Downloads({ folder: home, log }),

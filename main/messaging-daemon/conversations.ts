@@ -55,6 +55,8 @@ export class Conversations {
   readonly #dependencies: Dependencies
   readonly #working = new Set<string>()
   readonly #ending = new AbortController()
+  /** What the app is at work on. */
+  readonly #asked = new Map<ExternalChannelMessage, AbortController>()
   readonly #sending = new Set<Promise<void>>()
   /** On a full disk it can't be noted that an answer was sent, and it must not be sent again and again. */
   readonly #sentIds = new Set<string>()
@@ -87,6 +89,13 @@ export class Conversations {
       mediaJson: JSON.stringify(stored),
     })
     if (isNew) this.#work(account.id, threadKey, 'in')
+  }
+
+  /** Ends the work on messages of those who may talk no more: they may have told the app to do things on this computer. */
+  stopForbidden(): void {
+    for (const [{ accountId, peerId, threadKey }, work] of this.#asked) {
+      if (!this.#dependencies.peers.mayTalk(accountId, peerId, threadKey)) work.abort()
+    }
   }
 
   /** Tells a conversation something that nobody has just asked for. */
@@ -152,10 +161,13 @@ export class Conversations {
     const isAlive = await bridge.waitUntilAlive()
     if (this.#ending.signal.aborted) return
     if (!isAlive) return this.#reply(message, UNREACHABLE)
+    if (!peers.mayTalk(accountId, message.peerId, threadKey)) return store.closeMessage(id, sessionOf(message))
     const [connector, account] = accountId.split(':') as [ExternalMessageEnvelope['connector'], string]
     const runId = randomUUID()
     store.markHandedOver(id, runId)
-    const text = await this.#ask({
+    const work = new AbortController()
+    this.#asked.set(message, work)
+    const envelope = {
       connector,
       accountId: account,
       threadKey,
@@ -163,13 +175,14 @@ export class Conversations {
       text: message.text ?? '',
       media,
       peer,
-    })
+    }
+    const text = await this.#ask(envelope, work.signal).finally(() => this.#asked.delete(message))
     this.#reply({ ...message, brainRunId: runId }, text)
   }
 
   /** What the app says of its failures is for its user, not for a phone. */
-  async #ask(envelope: ExternalMessageEnvelope): Promise<string> {
-    const answer = await this.#dependencies.bridge.ask(envelope)
+  async #ask(envelope: ExternalMessageEnvelope, signal: AbortSignal): Promise<string> {
+    const answer = await this.#dependencies.bridge.ask(envelope, signal)
     if (answer.ok) return answer.text
     this.#dependencies.log(`[${envelope.connector}] no answer, ${answer.reason}: ${answer.error}`)
     return answer.reason === 'interrupted' ? INTERRUPTED : FAILED
