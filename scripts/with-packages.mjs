@@ -21,7 +21,9 @@ const needed = Object.entries(readPackages('package-lock.json')).filter(
 if (needed.some(([path, { version }]) => installed[path]?.version !== version)) await installPackages()
 
 const projectNode = `node_modules/node/bin/node${process.platform === 'win32' ? '.exe' : ''}`
-const child = spawn(projectNode, ['--use-system-ca', script, ...args], {
+// Where the user has chosen other certificates for all their Node programs, it refuses to start with both.
+const certificates = process.env.NODE_OPTIONS?.includes('--use-openssl-ca') ? [] : ['--use-system-ca']
+const child = spawn(projectNode, [...certificates, script, ...args], {
   stdio: 'inherit',
   env: { ...process.env, NODE_COMPILE_CACHE: `${projectFolder}build/node-cache` }, // see main/index.js
 })

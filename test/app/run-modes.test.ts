@@ -10,9 +10,9 @@ import { chat, startOutside } from '../fakes/outside.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
-test('headless mode serves until it is terminated, and then ends in order', async (t) => {
+test('headless mode serves until it is terminated, and then ends in order, also with other certificates', async (t) => {
   const device = new Device(t)
-  const app = device.launch(['--tarvio-headless'])
+  const app = device.launch(['--tarvio-headless'], { NODE_OPTIONS: '--use-openssl-ca' })
   await device.waitForLog('[headless] running without UI')
   assert.deepEqual(await app.terminate(), { exitCode: 0, standard: '', error: '' })
   assert.match(device.log, /\[app\] everything is stopped\n$/)
