@@ -455,6 +455,18 @@ test('an answer may come as a list, in which the thoughts stand too', async (t) 
   assert.deepEqual(answer, { result: '<thinking>Hm 🤔</thinking>\n\nTwo roses.' })
 })
 
+test('an answer that comes whole is read like one that streams', async (t) => {
+  const ran: unknown[] = []
+  const { engine, outside } = await createTestEngine(t, {
+    tools: [tool('look', (args) => void ran.push(args) as never)],
+  })
+  const whole = (message: object) => json({ choices: [{ index: 0, message, finish_reason: 'stop' }] })
+  const calls = [1, 2].map((at) => ({ id: `${at}`, function: { name: 'look', arguments: `{"at":${at}}` } }))
+  outside.on(MODEL, whole({ content: null, tool_calls: calls }), whole({ content: 'Two roses.' }))
+  assert.deepEqual(await engine.sendMessage(ask('Look')), { result: 'Two roses.' })
+  assert.deepEqual(ran, [{ at: 1 }, { at: 2 }])
+})
+
 test('an answer that the service cut off or filtered says so, and no cut call runs', async (t) => {
   const ran: unknown[] = []
   const tools = ['write_file', 'list_files'].map((name) => tool(name, () => void ran.push(name) as never))

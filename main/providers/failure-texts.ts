@@ -265,6 +265,11 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
     (model) => `Model ${model} isn't available right now. Pick another model from the picker.`,
   ],
   [
+    ['content_filter'],
+    (model) =>
+      `The content filter of ${model} stopped the answer. Ask in other words, or pick a different model in the picker.`,
+  ],
+  [
     ['overloaded', '503', '502', 'unavailable'],
     (model) => `${model}'s servers are overloaded. Try again in a moment, or pick a different model.`,
   ],

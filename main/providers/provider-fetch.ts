@@ -4,7 +4,7 @@ import { withoutKey } from '../redact-secrets.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
 import { tellsOfSpentCredit } from './provider-errors.ts'
 import { learnRefusedField, withoutRefusedFields } from './refused-fields.ts'
-import { withTexts } from './text-stream.ts'
+import { asStream, withTexts } from './text-stream.ts'
 
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
@@ -29,7 +29,11 @@ export async function providerFetch(
 ): Promise<Response> {
   const body = withoutRefusedFields(`${address}`, options.body)
   const answer = await send(address, { ...options, body })
-  if (answer.ok) return isEventStream(answer) ? withTexts(answer) : withinLimit(answer)
+  if (answer.ok) {
+    if (isOfType(answer, 'text/event-stream')) return withTexts(answer)
+    const isStreamWanted = isOfType(answer, 'application/json') && String(body).includes('"stream":true')
+    return isStreamWanted ? withTexts(await asStream(withinLimit(answer))) : withinLimit(answer)
+  }
   const text = withoutKey(await readRefusal(answer), keyIn(options))
   if (learnRefusedField(`${address}`, body, text)) return providerFetch(address, options, send)
   const hasPicture = String(body).includes('"image_url"')
@@ -51,8 +55,8 @@ function withReason(text: string): string {
   return JSON.stringify({ error, ...refusal })
 }
 
-function isEventStream({ headers }: Response): boolean {
-  return headers.get('content-type')?.startsWith('text/event-stream') ?? false
+function isOfType({ headers }: Response, type: string): boolean {
+  return headers.get('content-type')?.startsWith(type) ?? false
 }
 
 /** A broken service may send without end. */

@@ -47,3 +47,15 @@ function putInOrder(sent: unknown, calls: StreamedToolCalls) {
   const { index, id, text } = calls.take(piece)
   Object.assign(sent, { index, id, function: { ...(piece.name && { name: piece.name }), arguments: text } })
 }
+
+/** Some services, and some that stand between, answer whole although a stream was asked for. */
+export async function asStream(answer: Response): Promise<Response> {
+  const whole = parseJson(await answer.text())
+  const { choices, error } = isRecord(whole) ? whole : {}
+  const asDeltas = Array.isArray(choices)
+    ? choices.filter(isRecord).map(({ message, ...choice }) => ({ ...choice, delta: message }))
+    : undefined
+  const chunk = (asDeltas || error) && JSON.stringify({ ...(whole as object), choices: asDeltas })
+  const headers = { 'content-type': 'text/event-stream' }
+  return new Response(chunk ? `data: ${chunk}\n\ndata: [DONE]\n\n` : '', { headers })
+}
