@@ -10,6 +10,7 @@ import { type Connector, FinalError, type InboundMessage } from './connector.ts'
 import { SlackConnector } from './slack.ts'
 import { TelegramConnector } from './telegram.ts'
 import { readTelegramMessages } from './telegram-message.ts'
+import { createAnswerId, isAnswerId } from './whatsapp-answer-ids.ts'
 
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
   const outside = await openOutside(t)
@@ -38,6 +39,11 @@ test('an answer that Slack will never take is given up, and one that lacks a val
     outside.on('POST slack.com/api/chat.postMessage', json({ ok: false, error }))
     await assert.rejects(slack.send('C1', 'Hi'), (failure) => failure instanceof FinalError === isFinal, error)
   }
+})
+
+test("an answer on WhatsApp is known as one by the user's other computers, too", () => {
+  assert.ok(isAnswerId(createAnswerId()))
+  for (const id of [`3EB0${'A'.repeat(18)}`, '3EB0', '']) assert.equal(isAnswerId(id), false, id)
 })
 
 test('a message to another Telegram bot is no repetition of one to the first', () => {

@@ -32,6 +32,7 @@ import {
   type OutgoingFile,
 } from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
+import { createAnswerId, isAnswerId } from './whatsapp-answer-ids.ts'
 import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
 
 const SERVER = 'wss://web.whatsapp.com/ws/chat'
@@ -49,8 +50,6 @@ type Dependencies = { credentials: CredStore; keysPath: string; log: (message: s
 
 export class WhatsAppConnector implements Connector {
   readonly #dependencies: Dependencies
-  /** Our own answers come back as messages from the same number. */
-  readonly #sentIds = new Set<string>()
   #socket: WASocket | null = null
   #version: WAVersion | null = null
 
@@ -137,14 +136,12 @@ export class WhatsAppConnector implements Connector {
 
   async #sendContent(threadKey: string, content: AnyMessageContent) {
     if (!this.#socket) throw new Error('WhatsApp is not connected')
-    const messageId = `3EB0${crypto.randomUUID().replaceAll('-', '').slice(0, 18).toUpperCase()}`
-    this.#sentIds.add(messageId)
-    await this.#socket.sendMessage(threadKey, content, { messageId })
+    await this.#socket.sendMessage(threadKey, content, { messageId: createAnswerId() })
   }
 
   #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost) {
     const { remoteJid, id } = message.key
-    if (!remoteJid || !id || !isOwnChat(remoteJid, creds) || this.#sentIds.has(id)) return
+    if (!remoteJid || !id || !isOwnChat(remoteJid, creds) || isAnswerId(id)) return
     const content = normalizeMessageContent(message.message)
     const read = content && readContent(content)
     if (!read) return

@@ -1,0 +1,27 @@
+/**
+ * The ids of Tarvio's answers on WhatsApp. Where the user has linked several computers, each reads what the others write as if it
+ * came from the user: they would answer each other for ever.
+ */
+import { createHash, randomBytes } from 'node:crypto'
+
+/** As the library begins them. */
+const START = '3EB0'
+const RANDOM_LENGTH = 12
+const CHECK_LENGTH = 6
+
+export function createAnswerId(): string {
+  const random = randomBytes(RANDOM_LENGTH / 2)
+    .toString('hex')
+    .toUpperCase()
+  return START + random + checkOf(random)
+}
+
+/** Also for those of the user's other computers. */
+export function isAnswerId(id: string): boolean {
+  const random = id.slice(START.length, START.length + RANDOM_LENGTH)
+  return id === START + random + checkOf(random)
+}
+
+function checkOf(random: string): string {
+  return createHash('sha256').update(`tarvio ${random}`).digest('hex').slice(0, CHECK_LENGTH).toUpperCase()
+}
