@@ -6,7 +6,12 @@ import type { AgentConfig } from '../agents/agent-config.ts'
 import { mayDeleteAgent, withoutDeletion } from '../agents/agent-permissions.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../agents/manager/messaging/peer-messages.ts'
-import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
+import {
+  createPlannedAgent,
+  noteOtherModel,
+  readCreationRequest,
+  readUpdateRequest,
+} from '../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
 import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
 import { requireAnswer } from '../agents/runtime/run/require-answer.ts'
@@ -155,8 +160,9 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
       const changed = agentManager.records.updateAgent(id, patch, findCaller(params, agentManager))
-      if (changed.length === 0) return { success: true, message: 'No changes needed.' }
-      return { success: true, changed, message: `Updated ${changed.join(', ')}.` }
+      const note = noteOtherModel(patch.model, agentManager.getAgentConfig(id))
+      if (changed.length === 0) return { success: true, message: `No changes needed.${note}` }
+      return { success: true, changed, message: `Updated ${changed.join(', ')}.${note}` }
     }),
 
     agent_find_teammate: method(async ({ agent_id, task_description }) => {

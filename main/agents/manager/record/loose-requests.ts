@@ -99,3 +99,9 @@ function readSchedule(schedule: string): string {
   if (expression === null) throw new Error(describeUnknownSchedule(schedule))
   return expression
 }
+
+/** Models make up names, and another one takes the place of a model that is not served. */
+export function noteOtherModel(asked: string | undefined, agent: { model: string } | undefined): string {
+  const model = asked?.trim()
+  return model && agent && agent.model !== model ? ` It works with ${agent.model}: there is no "${model}" here.` : ''
+}

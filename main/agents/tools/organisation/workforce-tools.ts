@@ -6,6 +6,7 @@ import type { OrgChartOperations } from '../../../organisation/org-chart-operati
 import { GENERAL_SECTION_ID, type Sections } from '../../../organisation/sections.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
+import { noteOtherModel } from '../../manager/record/loose-requests.ts'
 import type { AgentToolPatch } from '../../manager/record/update-agent.ts'
 import { resolveProjectFolder } from '../../project-folder.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -35,7 +36,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       if (!(await mayWorkIn('create_agent', request, setting))) return toolErrorResult(FOLDER_DENIED)
       const department = textOf(params['department'])
       const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
-      return `Created agent "${name}" (${id}).${noteOtherModel(params, agentManager.getAgentConfig(id))}`
+      return `Created agent "${name}" (${id}).${noteOtherModel(textOf(params['model']), agentManager.getAgentConfig(id))}`
     }),
 
     update_agent: tellingFailures(async (params, setting) => {
@@ -49,7 +50,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
         return toolErrorResult(FOLDER_DENIED)
       const { records } = agentManager
       const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, patch), parts.agent.config)
-      const note = noteOtherModel(params, found.agent)
+      const note = noteOtherModel(textOf(params['model']), found.agent)
       return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.${note}`
     }),
 
@@ -112,12 +113,6 @@ async function mayWorkIn(
     toolDescription: `Let the agent "${name}" read and change the files in ${folder}`,
     parameters: { agentName: name, workingDirectory: folder },
   })
-}
-
-/** Models make up names, and another one takes the place of a model that is not served. */
-function noteOtherModel(params: Record<string, unknown>, agent: { model: string } | undefined): string {
-  const asked = textOf(params['model']).trim()
-  return asked && agent && agent.model !== asked ? ` It works with ${agent.model}: there is no "${asked}" here.` : ''
 }
 
 /** No agent can do without them. Some models send an empty text for all that they leave as it is. */

@@ -2,7 +2,7 @@
 
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
+import { noteOtherModel, readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import { cutWithNote } from '../cut-with-note.ts'
@@ -97,11 +97,12 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
       const changed = records.updateAgent(id, changes)
+      const note = noteOtherModel(changes.model, agentManager.getAgentConfig(id))
       if (changed.length === 0) {
-        return { success: true, message: 'No changes needed — all values are already up to date.' }
+        return { success: true, message: `No changes needed — all values are already up to date.${note}` }
       }
       const agent = nameOf(args['name']) || nameOf(args['agent_name']) || id
-      return { success: true, message: `Updated ${changed.join(', ')} for agent "${agent}".`, changed }
+      return { success: true, message: `Updated ${changed.join(', ')} for agent "${agent}".${note}`, changed }
     }),
   } satisfies ToolExecutors
 }
