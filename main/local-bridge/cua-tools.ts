@@ -6,7 +6,7 @@ export type CuaTool = ToolDefinition & {
   method: string
   /** The parameters of the method that say who calls. The model never fills them in. */
   caller?: { id: string; name?: string }
-  /** The main chat has no seat in the channels. */
+  /** The main chat only reads in the channels. */
   isForAgentsOnly?: true
 }
 
@@ -163,19 +163,19 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   },
   list_my_channels: {
     method: 'agent_list_my_channels',
-    ...BY_MEMBER,
-    description: 'Lists the channels that you are a member of.',
+    caller: ACTOR,
+    description: 'Lists the channels that you are a member of, or all of them when you speak for the user.',
   },
   list_channel_members: {
     method: 'agent_list_channel_members',
-    ...BY_MEMBER,
+    caller: ACTOR,
     description: 'Lists the members of a channel.',
     parameters: channel,
     required: ['channel_id'],
   },
   get_channel_messages: {
     method: 'agent_get_channel_messages',
-    ...BY_MEMBER,
+    caller: ACTOR,
     description: 'Reads the newest messages of a channel, oldest first.',
     parameters: {
       ...channel,

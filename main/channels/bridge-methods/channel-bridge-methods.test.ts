@@ -52,6 +52,10 @@ test('an agent reads, waits and answers in its channels', async () => {
   assert.partialDeepStrictEqual(await read(2), {
     messages: [{ id: reply['message_id'], authorName: 'Anna', parentMessageId: id }, { authorName: 'Bob' }],
   })
+  const mainChat = { agent_id: 'mcp-agent', channel_id: channel.id, body: 'x' }
+  assert.partialDeepStrictEqual(await methods.agent_get_channel_messages({ ...mainChat, limit: 1 }), newest)
+  assert.partialDeepStrictEqual(await methods.agent_list_my_channels(mainChat), { channels: [{ name: 'main' }] })
+  assert.ok('error' in (await methods.agent_post_to_channel(mainChat)))
   assert.deepEqual(await methods.agent_list_my_channels(anna), {
     ok: true,
     channels: [{ id: channel.id, name: 'main', topic: null, icon: null }],

@@ -1,10 +1,14 @@
 import { type ChannelMessage, DEFAULT_ORG_ID, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import { MAIN_CHAT_MCP_IDENTITY } from '../../cli/mcp-config.ts'
 import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from '../../local-bridge/bridge-method.ts'
 import { isAgentInChannel } from '../agent-membership.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import type { ChannelWaitStore } from '../dispatch/channel-waits.ts'
 import type { GetAgentName } from '../dispatch/mentions.ts'
 import type { AgentChannelPosting, ChannelPostResult } from '../posting/agent-channel-posting.ts'
+
+/** In a coding CLI. It reads for the user, who is in every channel, and posts nowhere. */
+const MAIN_CHAT = MAIN_CHAT_MCP_IDENTITY.agentId
 
 export const NOT_A_MEMBER = 'You are not a member of that channel.'
 
@@ -64,8 +68,10 @@ export function createChannelMethods(dependencies: ChannelMethodDependencies) {
       const agentId = params.text('agent_id')
       if (!agentId) return refuse('agent_id is required.')
       const config = getAgentConfig(agentId)
-      if (!config) return refuse(`Agent "${agentId}" not found.`)
-      const channels = channelStore.listChannelsForAgent(agentId, config.orgId || DEFAULT_ORG_ID)
+      if (!config && agentId !== MAIN_CHAT) return refuse(`Agent "${agentId}" not found.`)
+      const channels = config
+        ? channelStore.listChannelsForAgent(agentId, config.orgId || DEFAULT_ORG_ID)
+        : channelStore.listChannels()
       return { ok: true, channels: channels.map(({ id, name, topic, icon }) => ({ id, name, topic, icon })) }
     }),
 
@@ -110,7 +116,8 @@ export function createChannelMethods(dependencies: ChannelMethodDependencies) {
 /** Null for a member. */
 function refuseStranger(channelStore: ChannelStore, channelId: string, agentId: string): BridgeAnswer | null {
   if (!channelStore.getChannel(channelId)) return refuse(`Channel "${channelId}" not found.`, 'channel_not_found')
-  return isAgentInChannel(channelStore, channelId, agentId) ? null : refuse(NOT_A_MEMBER, 'not_a_member')
+  const mayRead = agentId === MAIN_CHAT || isAgentInChannel(channelStore, channelId, agentId)
+  return mayRead ? null : refuse(NOT_A_MEMBER, 'not_a_member')
 }
 
 function describePost(name: string, result: ChannelPostResult): BridgeAnswer {
