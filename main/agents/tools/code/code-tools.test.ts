@@ -55,6 +55,20 @@ test('code runs apart from the app, from its files and from its keys', async (t)
   await Promise.all(runs)
 })
 
+test('code reaches the web through the proxy of the user, but is told no password for it', async (t) => {
+  t.after(() => delete process.env['HTTPS_PROXY'])
+  const { setting, textOf } = createTestSetting(t)
+  const { execute_code } = createTools().executors
+  const code = 'return globalThis.process.env.HTTPS_PROXY ?? "none"'
+  for (const [proxy, seen] of [
+    ['http://proxy:8080', 'http://proxy:8080'],
+    ['http://ada:secret@proxy:8080', 'none'],
+  ]) {
+    process.env['HTTPS_PROXY'] = proxy
+    assert.equal(textOf(await execute_code({ code }, setting)), seen)
+  }
+})
+
 const queries: [sql: string, answer: string | RegExp][] = [
   ['CREATE TABLE roses (name TEXT, cut INTEGER)', '{"changes":0,"lastInsertRowid":"0"}'],
   [" insert into roses values ('a;b', 9007199254740993); -- done", '{"changes":1,"lastInsertRowid":"1"}'],
