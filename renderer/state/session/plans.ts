@@ -65,8 +65,9 @@ const beginRun = (askedChatMode: ChatMode): Partial<SessionTab> => ({
   askedChatMode,
 })
 
-/** The chat engine has not seen this conversation: the next question tells it of the plan. */
+/** The chat engine has not seen this conversation: the next question tells it of the plan, and has it carried out. */
 const withPlan = (messages: TabMessage[], { planMarkdown }: PlanProposal): Partial<SessionTab> => ({
+  planMode: 'execute',
   messages: [...messages, newMessage('assistant', planMarkdown, { isPlan: true })],
   needsContextRecovery: true,
 })

@@ -219,8 +219,10 @@ test('a plan that a chat model shall carry out stays in the conversation, and th
   await sendMessage('Plan a page')
   const planMarkdown = `# Plan\n${'Draw a box.\n'.repeat(50)}Paint it blue.`
   const plan = { id: '1', planMarkdown, authorModel: 'opus', authorChatMode: 'code', proposedAt: 1 }
+  overlay.store.getState().togglePlanMode(overlay.tab().id)
   overlay.report(beginRun, { type: 'plan_proposed', plan: { ...plan, toolUseId: '1', source: '' } }, completeRun)
   await resolvePendingPlan(overlay.tab().id, 'switched', { targetChatMode: 'chat', targetModel: 'gpt-5.4' })
+  assert.equal(overlay.tab().planMode, 'execute')
   assert.equal(promptOf(overlay), undefined)
   assert.partialDeepStrictEqual(overlay.sentOn('tarvio:chat-save-message').at(-1)?.[1], { content: planMarkdown })
   await sendMessage('Go on')
