@@ -119,6 +119,12 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
     text: `${long}\n[truncated]`,
   },
   { what: 'a PDF file', name: 'a.pdf', content: pdf('Hello'), text: 'Hello' },
+  {
+    what: 'one of many pages',
+    name: 'long.pdf',
+    content: pdf('Hi', 21),
+    text: `${'Hi\n'.repeat(20)}[the first 20 of 21 pages]`,
+  },
   { what: 'a Word document', name: 'a.docx', content: docx('Dear Ada'), text: 'Dear Ada' },
   {
     what: 'one that unpacks to more than it seems',

@@ -4,15 +4,19 @@ import { inflateRawSync } from 'node:zlib'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { Document } from './document-text.ts'
 
-const PAGES = Array.from({ length: 20 }, (_, index) => index + 1)
+const MAX_PAGES = 20
+const PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1)
 const MAX_FILE_LENGTH = 100_000_000
 
 const READERS = {
   async pdf(path: string) {
     const { extractText, getDocumentProxy } = await import('unpdf')
     const document = await getDocumentProxy(new Uint8Array(await readFile(path)), { verbosity: 0 })
-    const { text } = await extractText(document, { pages: PAGES })
-    return text.filter((page) => page.trim()).join('\n')
+    const { text, totalPages } = await extractText(document, { pages: PAGES })
+    const pages = text.filter((page) => page.trim())
+    // Models would take a few slides for all.
+    if (pages.length > 0 && totalPages > MAX_PAGES) pages.push(`[the first ${MAX_PAGES} of ${totalPages} pages]`)
+    return pages.join('\n')
   },
   async docx(path: string) {
     const archive = await readFile(path)

@@ -1,18 +1,21 @@
 /** The smallest documents that real readers accept. */
 import { crc32, deflateRawSync } from 'node:zlib'
 
-export function pdf(text: string): string {
+export function pdf(text: string, pageCount = 1): string {
   const page = `BT /F 9 Tf (${text}) Tj ET`
+  const pages = Array.from({ length: pageCount }, (_, index) => `${index + 4} 0`)
   return `%PDF-1.4
 1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
-2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
-3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 4 0 R
-  /Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj
-4 0 obj << /Length ${page.length} >> stream
+2 0 obj << /Type /Pages /Kids [${pages.map((id) => `${id} R`).join(' ')}] /Count ${pageCount} >> endobj
+3 0 obj << /Length ${page.length} >> stream
 ${page}
 endstream endobj
+${pages.map((id) => `${id} ${PAGE}`).join('\n')}
 trailer << /Root 1 0 R >>`
 }
+
+const PAGE = `obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 3 0 R
+  /Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj`
 
 const OFFICE = 'http://schemas.openxmlformats.org'
 
