@@ -45,7 +45,9 @@ test('a page is told in plain words what a disk or the network has failed at', a
     ],
     ['Network error: fetch failed: connect ECONNREFUSED 127.0.0.1:80', 'Network error: No connection'],
     ['fetch failed: self-signed certificate', 'self-signed certificate'],
-    ['Download failed: curl: (6) Could not resolve host: a.com', 'Download failed: Could not resolve host: a.com'],
+    ['Download failed: curl: (6) Could not resolve host: a.com', 'Download failed: No connection'],
+    ['curl: (22) The requested URL returned error: 500', 'The requested URL returned error: 500'],
+    ['npm error code ENOTFOUND\nnpm error syscall getaddrinfo\nnpm error errno ENOTFOUND', 'No connection'],
     ['Agent names are unique', 'Agent names are unique'],
   ]
   const pages = new PageCallRegistry()

@@ -5,9 +5,9 @@
 import type { AppWindow, PageCalls } from '../../desktop/desktop-shell.ts'
 import type { ChannelName } from '../../window-bridge/ipc.ts'
 import type { MessageOn, RequestOn } from '../../window-bridge/messages.ts'
+import { answerPlainly } from './answer-plainly.ts'
 import { findFailureRecord } from './argument-failures.ts'
 import { findArgumentFault } from './page-call-checks.ts'
-import { answerPlainly } from './plain-failures.ts'
 
 type Reply<Call extends (...args: never[]) => unknown> = ReturnType<Call> | Promise<Awaited<ReturnType<Call>>>
 

@@ -13,6 +13,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AgentManager } from '../../agents/manager/agent-manager.ts'
 import type { GuardedSkillWrites } from '../../agents/runtime/skills/guarded-skill-writes.ts'
 import type { AgentPlacement } from '../../organisation/agent-placement.ts'
+import { plainFailure } from '../../plain-failure.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { AgentSpecs } from '../agent-specs/agent-specs.ts'
 import { GitHubFetchError, withRepository } from './fetch-repository.ts'
@@ -68,7 +69,11 @@ export class GitHubImports {
         return this.#importFolder(folder, repository, url, options)
       })
     } catch (error) {
-      return this.#refuse(errorMessage(error), error instanceof GitHubFetchError ? error.code : 'unknown', onStatus)
+      return this.#refuse(
+        plainFailure(errorMessage(error)),
+        error instanceof GitHubFetchError ? error.code : 'unknown',
+        onStatus,
+      )
     }
   }
 
@@ -189,7 +194,7 @@ export class GitHubImports {
         onStatus({ phase: 'done', result })
       })
     } catch (error) {
-      onStatus({ phase: 'error', message: errorMessage(error) })
+      onStatus({ phase: 'error', message: plainFailure(errorMessage(error)) })
     }
     return result
   }

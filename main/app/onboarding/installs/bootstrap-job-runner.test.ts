@@ -164,7 +164,7 @@ const failures = [
       response.writeHead(200, { 'content-length': 1_000 })
       response.write(`${adds('bun')}\n`, () => response.destroy())
     }) satisfies Answer,
-    error: /^curl: /,
+    error: /^(No connection|transfer closed)/,
   },
   {
     rule: 'a failed installer says why',

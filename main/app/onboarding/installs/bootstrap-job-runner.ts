@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import timers from 'node:timers/promises'
 import type { BootstrapJobId } from '../../../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { plainFailure } from '../../../plain-failure.ts'
 import type { LocalPrograms } from '../../../programs/local-programs.ts'
 import type { ProgramResult } from '../../../programs/run-program.ts'
 import { BootstrapJobRecords } from './bootstrap-job-records.ts'
@@ -276,7 +277,7 @@ export class BootstrapJobRunner {
   #fail(job: BootstrapJob, message: string, error: string) {
     if (this.#quit.signal.aborted) return // what the quit has cut off did not fail
     this.#dependencies.log(`${message}: ${error}`)
-    this.#records.end(job, { status: 'failed', message, error: fromFirstError(error).slice(0, MAX_ERROR_LENGTH) })
+    this.#records.end(job, { status: 'failed', message, error: shortReason(error) })
     this.#save()
   }
 
@@ -310,8 +311,8 @@ export class BootstrapJobRunner {
 }
 
 /** Installers warn and report at length before they say what went wrong. */
-function fromFirstError(output: string): string {
-  const lines = output.split('\n')
-  const first = lines.findIndex((line) => /error/i.test(line))
-  return lines.slice(Math.max(first, 0)).join('\n')
+function shortReason(output: string): string {
+  const lines = plainFailure(output).split('\n')
+  const first = lines.findIndex((line) => /error|^No connection/i.test(line))
+  return lines.slice(Math.max(first, 0)).join('\n').slice(0, MAX_ERROR_LENGTH)
 }
