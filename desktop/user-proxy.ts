@@ -4,6 +4,8 @@ import type { Agent } from 'node:http'
 const http = process.getBuiltinModule('node:http')
 
 const OWN_COMPUTER = 'localhost,127.0.0.1,::1,[::1]'
+const PROXIES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']
+const OPEN_PROXY = /^https?:\/\/[^@]+$/
 
 /** Sends all requests of this thread through the proxy that the user's environment names, if any. */
 export function goThroughProxy(environment: NodeJS.ProcessEnv) {
@@ -22,4 +24,15 @@ export function goThroughProxy(environment: NodeJS.ProcessEnv) {
 /** Web sockets take the same way only with this. */
 export function webSocketAgent(address: string): Agent {
   return address.startsWith('wss:') ? process.getBuiltinModule('node:https').globalAgent : http.globalAgent
+}
+
+/**
+ * What a program of Node needs to reach the web from many a company. Its environment may stand in files and command lines, so
+ * proxies with a password are left out; with those of other kinds Node would not start.
+ */
+export function readWayToWeb(environment: NodeJS.ProcessEnv): Record<string, string> {
+  const pick = (names: string[]) => names.flatMap((name) => (environment[name] ? [[name, environment[name]]] : []))
+  const proxies = pick(PROXIES)
+  const isOpen = proxies.every(([, address]) => OPEN_PROXY.test(address!))
+  return Object.fromEntries([...(isOpen ? proxies : []), ...pick(['no_proxy', 'NO_PROXY', 'NODE_EXTRA_CA_CERTS'])])
 }

@@ -10,7 +10,7 @@ test.after(() => rmSync(home, { recursive: true }))
 const config = new CliMcpConfig({
   app: { selfCommand: (flags) => ({ command: 'app', args: flags, env: { NOTE: 'a "quoted" \\ text' } }) },
   vaultEnabled: false,
-  environment: { TARVIO_WORKER_URL: 'https://worker.example' },
+  environment: { TARVIO_WORKER_URL: 'https://worker.example', HTTPS_PROXY: 'http://proxy:8080' },
   homeFolder: home,
 })
 
@@ -27,9 +27,10 @@ test('Codex gets each server as settings, and none that is turned off', () => {
   ])
 })
 
-test('the server of the connected apps knows the cloud worker', () => {
+test('the server of the connected apps knows the cloud worker, and the way to it', () => {
   const settings = config.buildCodexMcpArguments('/data', MAIN_CHAT_MCP_IDENTITY, ['tarvio_connectors'])
   assert.ok(settings.includes('mcp_servers.tarvio_connectors.env.TARVIO_WORKER_URL="https://worker.example"'))
+  assert.ok(settings.includes('mcp_servers.tarvio_connectors.env.HTTPS_PROXY="http://proxy:8080"'))
 })
 
 test("Gemini's settings may hold comments, are checked, and damaged ones are left alone", () => {

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppHost, Launch } from '../../desktop/desktop-shell.ts'
+import { readWayToWeb } from '../../desktop/user-proxy.ts'
 import type { GeminiMcpCheck, GeminiMcpSnippet } from '../../window-bridge/cli-sessions.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseCommentedJson } from '../files/commented-json.ts'
@@ -131,8 +132,11 @@ export class CliMcpConfig {
     const { agentId, agentName, answersOutside } = identity ?? {}
     // CLIs hand on hardly anything of their own environment.
     return {
-      tarvio_connectors: launch('--tarvio-connectors-mcp', { TARVIO_WORKER_URL: environment.TARVIO_WORKER_URL }),
-      tarvio_capabilities: launch('--tarvio-capabilities-mcp'),
+      tarvio_connectors: launch('--tarvio-connectors-mcp', {
+        TARVIO_WORKER_URL: environment.TARVIO_WORKER_URL,
+        ...readWayToWeb(environment),
+      }),
+      tarvio_capabilities: launch('--tarvio-capabilities-mcp', readWayToWeb(environment)),
       tarvio_cua: launch('--tarvio-cua-mcp', {
         TARVIO_AGENT_ID: agentId,
         TARVIO_AGENT_NAME: agentName,

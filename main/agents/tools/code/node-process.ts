@@ -2,6 +2,7 @@
 import type { Socket } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import type { Launch } from '../../../../desktop/desktop-shell.ts'
+import { readWayToWeb } from '../../../../desktop/user-proxy.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { stopProcessGroup } from '../../../programs/run-program.ts'
@@ -11,9 +12,6 @@ const MAX_ANSWER_BYTES = 4_194_304
 const KEPT_OF_ERRORS = 10_000
 /** The app's environment holds the keys of the user's model services. */
 const PASSED_ON = ['LANG', 'LC_ALL', 'TZ', 'SystemRoot']
-const PROXIES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']
-/** The code must not learn a password, and Node does not start with proxies of other kinds. */
-const OPEN_PROXY = /^https?:\/\/[^@]+$/
 
 export const RUN_CODE = fileURLToPath(new URL('./run-code.cjs', import.meta.url))
 export const RUN_QUERY = fileURLToPath(new URL('./run-query.cjs', import.meta.url))
@@ -53,7 +51,12 @@ export class NodeProcesses {
       const { command, args, env } = this.#scriptCommand(script, [], flags)
       const child = spawnWithApp(command, args, {
         cwd: folder,
-        env: { ...pickFromEnvironment(PASSED_ON), ...readProxies(), ...env },
+        env: {
+          ...Object.fromEntries(PASSED_ON.map((name) => [name, process.env[name]])),
+          ...readWayToWeb(process.env),
+          NODE_USE_ENV_PROXY: '1',
+          ...env,
+        },
         stdio: ['pipe', 'pipe', 'pipe'],
       })
       const stop = () => {
@@ -126,16 +129,4 @@ function keepEnd(stream: Socket): () => string {
     text = (text + chunk).slice(-KEPT_OF_ERRORS)
   })
   return () => text
-}
-
-/** In many companies the web is reached only through one. */
-function readProxies(): NodeJS.ProcessEnv {
-  const proxies = pickFromEnvironment(PROXIES)
-  if (!Object.values(proxies).some(Boolean)) return {}
-  const isOpen = Object.values(proxies).every((address) => !address || OPEN_PROXY.test(address))
-  return isOpen ? { ...proxies, ...pickFromEnvironment(['no_proxy', 'NO_PROXY']), NODE_USE_ENV_PROXY: '1' } : {}
-}
-
-function pickFromEnvironment(names: string[]): NodeJS.ProcessEnv {
-  return Object.fromEntries(names.map((name) => [name, process.env[name]]))
 }
