@@ -1,7 +1,7 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
 import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
-import { extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { binaryFileError } from '../../files/binary-file.ts'
 import { extractPdfText } from '../../files/document-text.ts'
 import { findWrittenName } from '../../files/find-written-name.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
@@ -83,9 +83,9 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
   if (!path) throw new Error('No path provided')
   if (/\.pdf$/i.test(path)) return readPdf(path)
   const { size } = await requireRegularFile(path)
-  if (BINARY_ENDING.test(path)) throw binaryFile(path, size)
+  if (BINARY_ENDING.test(path)) throw binaryFileError(path, size)
   const { start, length } = await readStart(path, signal)
-  if (start.includes('\0')) throw binaryFile(path, size)
+  if (start.includes('\0')) throw binaryFileError(path, size)
   const content = cutWithNote(start, MAX_TEXT_LENGTH, '[... file truncated at 10000 chars]')
   return { success: true, path, size: length, ...noteRest(length), content }
 }
@@ -95,11 +95,6 @@ function noteRest(length: number): { note?: string } {
   if (length <= MAX_TEXT_LENGTH) return {}
   const note = `Only the beginning of ${length} characters. Read the rest with execute_command, which shows 5000 at a time.`
   return { note }
-}
-
-function binaryFile(path: string, size: number): Error {
-  const kind = [extname(path), `${size} bytes`].filter(Boolean).join(', ')
-  return new Error(`Binary file (${kind}) — cannot display as text. Use execute_command to process it.`)
 }
 
 /** The file may be larger than memory. One that is no text is not read to its end. */

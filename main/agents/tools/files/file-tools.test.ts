@@ -5,6 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { pdf } from '../../../../test/fakes/documents.ts'
 import type { RuntimeRunOptions } from '../../runtime/run/run-options.ts'
 import { createTestSetting } from '../tool-fixture.ts'
 import { createFileTools } from './file-tools.ts'
@@ -24,7 +25,9 @@ const inFolder: Case[] = [
   ['file_read', { path: 'sub/../../x' }, 'Error: Path traversal denied'],
   ['file_read', { path: '/etc/hosts' }, 'Error: Path traversal denied'],
   ['file_read', { path: 'sub/../here.txt' }, 'é'],
-  ['file_read', { path: 'huge' }, `${'\0'.repeat(10_240)}\n[truncated]`],
+  ['file_read', { path: 'long.txt' }, `${'a'.repeat(10_240)}\n[truncated]`],
+  ['file_read', { path: 'huge' }, /^Error: Binary file/],
+  ['file_read', { path: 'report.PDF' }, 'Hello'],
   ['file_read', { path: 'pipe' }, /^Error: .* is not a regular file$/],
   ['file_read', { path: '' }, /^Error: .* is not a regular file$/],
   ['file_read', { path: 'none' }, /^Error: ENOENT/],
@@ -45,6 +48,8 @@ test('files and commands stay within the working folder of the agent', async (t)
   const { folder, setting, textOf } = createTestSetting(t)
   const tools = createFileTools(dependencies)
   writeFileSync(join(folder, 'here.txt'), 'é')
+  writeFileSync(join(folder, 'long.txt'), 'a'.repeat(10_241))
+  writeFileSync(join(folder, 'report.PDF'), pdf('Hello'))
   writeFileSync(join(folder, 'huge'), '')
   truncateSync(join(folder, 'huge'), 10_000_000_000)
   mkdirSync(join(folder, 'sub'))

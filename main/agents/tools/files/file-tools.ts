@@ -4,6 +4,8 @@ import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
+import { binaryFileError } from '../../../files/binary-file.ts'
+import { extractPdfText } from '../../../files/document-text.ts'
 import { findWrittenName } from '../../../files/find-written-name.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
@@ -101,8 +103,11 @@ function requestApproval(command: string, setting: ToolSetting): Promise<boolean
 }
 
 export async function readFileStart(path: string, length: number, { run }: ToolSetting): Promise<string> {
-  await requireRegularFile(path)
-  return readStart(readTextChunks(path, { signal: run.signal }), length)
+  const { size } = await requireRegularFile(path)
+  if (/\.pdf$/i.test(path)) return markCut(await extractPdfText(path), length) || '(no text extracted from PDF)'
+  const text = await readStart(readTextChunks(path, { signal: run.signal }), length)
+  if (text.includes('\0')) throw binaryFileError(path, size)
+  return text
 }
 
 /** Of an answer that may be a film, or never end. */
