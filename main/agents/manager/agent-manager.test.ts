@@ -437,7 +437,8 @@ test('a change on another computer counts at once, and leaves there what is miss
     listProviders: () => [{}] as never,
   }
   const office = createTestManager(t, never, { providerManager }, () => ({ agentTriggers: agentTriggers as never }))
-  office.store({ id: 'ann', schedule: '0 9 * * *', updatedAt: 5 })
+  const tools = { allow: ['notify_user'], deny: [], requireApproval: [] }
+  office.store({ id: 'ann', schedule: '0 9 * * *', updatedAt: 5, tools })
   const { manager } = office
   await manager.loadAll()
   calls.length = 0
@@ -455,6 +456,8 @@ test('a change on another computer counts at once, and leaves there what is miss
   manager.records.applyAgentFromCloud({ agent_id: 'ann', updated_at: Date.now() + 1, config })
   manager.records.updateAgent('ann', { goal: 'Dances' })
   assert.match(pushed().config!, /of_a_newer_version/)
+  manager.records.applyAgentFromCloud({ ...pushed(), agent_id: 'twin' })
+  assert.deepEqual(manager.getAgentConfig('twin')?.tools, tools)
 })
 
 test('what an agent tells the user in any run also stands in the chat with it', async (t) => {

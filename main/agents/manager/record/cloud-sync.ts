@@ -7,6 +7,7 @@ import { parseJson } from '../../../parse-json.ts'
 import type { AgentConfig, AgentPermissions } from '../../agent-config.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import { createBudget, DEFAULT_ORG_ID, GENERAL_ID, pickAvatarColor } from './agent-defaults.ts'
+import { fillTools } from './read-agent-record.ts'
 
 const SYNCED_FIELDS = [
   'category',
@@ -61,6 +62,7 @@ export function agentToSyncRow(here: AgentConfig, op: 'create' | 'update' | 'del
     config: JSON.stringify({
       ...Object.fromEntries(SYNCED_FIELDS.map((field) => [field, config[field]])),
       ...Object.fromEntries(CLEARABLE.map((field) => [field, config[field] ?? ''])),
+      ...(limitsTools(config.tools) && { tools: config.tools }),
     }),
     created_at: config.createdAt || now,
     updated_at: isDeleted ? nextChangeTime(config, now) : config.updatedAt || now,
@@ -164,9 +166,14 @@ export function applySyncRow(
     const isUsable = field === 'triggers' ? isTriggerList : FLAGS.includes(field) ? isBoolean : isText
     if (isUsable(value)) Object.assign(config, { [field]: value })
   }
+  const tools = fillTools(details.tools)
+  if (limitsTools(tools)) config.tools = tools
   for (const field of CLEARABLE) if (!config[field]) delete config[field]
   return placeOf(config) !== placeBefore
 }
+
+/** A row without limits takes none away: it may be from a device that never got them. */
+const limitsTools = ({ allow, deny }: AgentConfig['tools']) => allow.length + deny.length > 0
 
 const placeOf = ({ orgId, departmentId, sectionId }: AgentConfig) => [orgId, departmentId, sectionId].join()
 const isTriggerList = listOf(isRecord)

@@ -67,7 +67,7 @@ function fillBudget(stored: unknown, now: number): AgentConfig['budget'] {
 }
 
 /** With a list that is missing, or holds no names, every run of the agent would fail. */
-function fillTools(stored: unknown): AgentConfig['tools'] {
+export function fillTools(stored: unknown): AgentConfig['tools'] {
   const tools = isRecord(stored) ? stored : {}
   const namesIn = (list: unknown) => [list].flat().filter(isText)
   return {
