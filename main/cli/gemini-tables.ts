@@ -13,9 +13,6 @@ export const GEMINI_CLI_SUPPORTED_MODELS = [
   'gemini-2.0-flash',
 ]
 
-/** What the CLI says of a model that the user's account does not have, and of what a tool has not found. */
-export const MODEL_NOT_FOUND = /ModelNotFoundError|Requested entity was not found/
-
 /** In the order in which they are tried. */
 export const GEMINI_CLI_FALLBACK_MODELS = [
   'gemini-2.5-flash-lite',

@@ -1,6 +1,5 @@
 /** Not every model runs every way: this finds the nearest way and model that work for an agent. */
 import { isClaudeModel, isGeminiModel, isOpenAiModel, runsInOllama } from '../../window-bridge/models/model-ids.ts'
-import { GEMINI_CLI_SUPPORTED_MODELS } from '../cli/gemini-tables.ts'
 import {
   AGENT_ADAPTER_TYPES,
   type AgentAdapterType,
@@ -10,6 +9,7 @@ import {
   DEFAULT_CLAUDE_LOCAL_MODEL,
   DEFAULT_CODEX_LOCAL_MODEL,
   DEFAULT_GEMINI_LOCAL_MODEL,
+  GEMINI_LOCAL_MODELS,
 } from './agent-models.ts'
 import type { ProviderManager } from './provider-manager.ts'
 
@@ -47,7 +47,7 @@ export function normalizeAgentModelRouting(
 
   if (isGeminiModel(model)) {
     if (adapterType === 'openai_inprocess') adapterType = 'gemini_local'
-    if (!GEMINI_CLI_SUPPORTED_MODELS.includes(model)) {
+    if (!GEMINI_LOCAL_MODELS.includes(model)) {
       notes.push(`Gemini CLI does not support "${model}". Using ${DEFAULT_GEMINI_LOCAL_MODEL}.`)
       model = DEFAULT_GEMINI_LOCAL_MODEL
     }

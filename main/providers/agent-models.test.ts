@@ -35,10 +35,6 @@ test('an agent keeps its model where it can run, and else gets the nearest one t
       ['codex_local', 'gemini-2.5-pro'],
     ],
     [
-      ['gemini_local', 'gemini-3.1-pro-preview'],
-      ['gemini_local', 'gemini-3.1-pro-preview'],
-    ],
-    [
       ['gemini_local', 'gemini-1.5-pro'],
       ['gemini_local', 'gemini-2.5-flash'],
       'Gemini CLI does not support "gemini-1.5-pro". Using gemini-2.5-flash.',

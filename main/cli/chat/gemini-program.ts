@@ -10,7 +10,6 @@ import {
   GEMINI_CLI_DEFAULT_MODEL,
   GEMINI_CLI_FALLBACK_MODELS,
   GEMINI_CLI_SUPPORTED_MODELS,
-  MODEL_NOT_FOUND,
 } from '../gemini-tables.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { withoutNotices } from '../output/cli-notices.ts'
@@ -28,6 +27,7 @@ import type { CliSendOptions } from './send-options.ts'
 const NOTES_RECALLED = 3
 /** Shorter ones seldom say enough to find a note by. */
 const MIN_RECALLING_LENGTH = 100
+const MODEL_NOT_FOUND = /ModelNotFoundError|Requested entity was not found/
 const NO_MODEL_LEFT =
   'Gemini API rejected every available model. Your Google account may not have access to Gemini. Check your quota at https://aistudio.google.com/usage'
 

@@ -155,14 +155,6 @@ for (const { rule, program, runs, count, result } of resumed) {
   })
 }
 
-test('an agent works with the model that the user chose for it, or the usual one where their account has it not', async () => {
-  const missing = { errors: 'ModelNotFoundError: Requested entity was not found.', exitCode: 1 }
-  programs.replay('gemini', missing, { recording: 'gemini/mcp-tool.jsonl' })
-  assert.equal((await execute('gemini', { model: 'gemini-3.1-pro-preview' })).success, true)
-  const models = programs.runsOf('gemini').map(({ args }) => args[args.indexOf('--model') + 1])
-  assert.deepEqual(models, ['gemini-3.1-pro-preview', 'gemini-2.5-flash'])
-})
-
 const failures: { rule: string; program: Program; run: ReplayedRun; output: string | RegExp }[] = [
   {
     rule: 'a refused key',

@@ -9,7 +9,6 @@ import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import type { CodexKey } from '../codex-key.ts'
 import { GEMINI_ENVIRONMENT, GEMINI_WITHOUT_SERVERS } from '../gemini-environment.ts'
-import { MODEL_NOT_FOUND } from '../gemini-tables.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { ClaudeRunParser, CodexRunParser, GeminiRunParser } from '../output/cli-run-parser.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -121,11 +120,7 @@ export class LocalExecutors {
     return result
   }
 
-  async executeGeminiLocal(
-    prompt: string,
-    options: LocalAdapterOptions,
-    context: LocalAdapterContext,
-  ): Promise<LocalAdapterResult> {
+  async executeGeminiLocal(prompt: string, options: LocalAdapterOptions, context: LocalAdapterContext) {
     const { model = DEFAULT_GEMINI_LOCAL_MODEL, verifyOnly } = options
     if (!this.#dependencies.signIns.gemini().authenticated) {
       const output = 'No Gemini CLI OAuth credentials found. Sign in with the Gemini CLI, then retry from Tarvio.'
@@ -135,7 +130,7 @@ export class LocalExecutors {
       ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
       ...GEMINI_LOCAL_ALLOWED_TOOLS.map((name) => `--allowed-tools=${name}`),
     ]
-    const result = await this.#run(GEMINI, prompt, { ...options, model }, context, () => {
+    return this.#run(GEMINI, prompt, { ...options, model }, context, () => {
       if (!verifyOnly) this.#refreshGeminiMcpConfig()
       return {
         environment: GEMINI_ENVIRONMENT,
@@ -149,12 +144,6 @@ export class LocalExecutors {
         createParser: () => new GeminiRunParser(),
       }
     })
-    const { success, events, errors } = result
-    const hasBegun = events.some(({ type }) => type === 'tool_call' || type === 'text_chunk')
-    const isModelMissing = !success && !hasBegun && MODEL_NOT_FOUND.test(errors.join('\n'))
-    if (!isModelMissing || model === DEFAULT_GEMINI_LOCAL_MODEL) return result
-    this.#dependencies.log(`[gemini_local] the account has no ${model}, using ${DEFAULT_GEMINI_LOCAL_MODEL}`)
-    return this.executeGeminiLocal(prompt, { ...options, model: DEFAULT_GEMINI_LOCAL_MODEL }, context)
   }
 
   async #run(
