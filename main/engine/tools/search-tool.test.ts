@@ -22,7 +22,8 @@ test('files are found by a part of their name, the first twenty', async (t) => {
   symlinkSync('a', join(device.homeFolder, 'link'))
   assert.partialDeepStrictEqual(await search_files({ query: 'my report', directory: '~/link' }, turn), { count: 1 })
   writeFileSync(join(device.homeFolder, 'Bill [2024].pdf'), '')
-  for (const query of ['[2024]', 'bill*.pdf']) {
+  writeFileSync(join(device.homeFolder, 'U\u0308bersicht'), '')
+  for (const query of ['[2024]', 'bill*.pdf', 'übersicht']) {
     assert.partialDeepStrictEqual(await search_files({ query }, turn), { count: 1 })
   }
   for (let number = 0; number < 30; number++) writeFileSync(join(device.homeFolder, `many${number}`), '')

@@ -56,7 +56,12 @@ function trailTo(folder: string): FolderView['trail'] {
 }
 
 function hasWantedName(name: string, wanted: Wanted): boolean {
-  return (wanted.hidden || !name.startsWith('.')) && name.toLowerCase().includes(wanted.name.toLowerCase())
+  return (wanted.hidden || !name.startsWith('.')) && comparable(name).includes(comparable(wanted.name))
+}
+
+/** A Mac writes "ü" as two characters, and names keep them when they are copied. */
+function comparable(name: string): string {
+  return name.normalize().toLowerCase()
 }
 
 function hasWantedExtension(name: string, { extensions }: Wanted): boolean {
