@@ -3,6 +3,7 @@
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { readRunTaskOptions } from '../agents/manager/pipeline/read-run-task-options.ts'
 import { cutText } from '../cut-text.ts'
 import type { createDeliveries } from '../deliveries/create-deliveries.ts'
 import { cleanDeliverySummary } from '../deliveries/delivery-texts.ts'
@@ -66,7 +67,10 @@ function handlePublishDelivery(params: Parameters, dependencies: DeliveryMethodD
   const run = agentManager.agents.get(agentId)?.queue.getActiveRun()
   if (run?.source === 'review_request') throw new Error(IN_REVIEW)
 
-  const appended = deliveryStore.append({ agentId, agentName, color, content: `${title}\n${body}`, orgId })
+  // The user may wait for it in the thread of an earlier delivery.
+  const replyTo = run && readRunTaskOptions(run).replyToDelivery
+  const place = replyTo && { parentDeliveryId: replyTo.id, threadId: replyTo.threadId }
+  const appended = deliveryStore.append({ agentId, agentName, color, content: `${title}\n${body}`, orgId, ...place })
   agentDeliveries.notePublishedByAgent(agentId)
   const { isWaiting, record } = reviewRouting.routeDeliveryThroughReview(appended)
   if (!isWaiting) {

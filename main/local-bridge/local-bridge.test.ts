@@ -47,7 +47,7 @@ async function openOffice(t: TestContext) {
 }
 
 test('work is handed in and judged by those for whom the CLIs work, whatever their models say', async (t) => {
-  const { worker, boss, call, openCli, deliveryStore } = await openOffice(t)
+  const { worker, boss, call, openCli, deliveryStore, agentManager } = await openOffice(t)
   assert.ok((await openCli()('tools/list')).tools?.every(({ name }) => name.startsWith('cua_')))
   const offered = (await openCli(worker.id)('tools/list')).tools?.map(({ name }) => name.startsWith('eb_'))
   assert.deepEqual(
@@ -67,6 +67,13 @@ test('work is handed in and judged by those for whom the CLIs work, whatever the
   assert.match((await call(worker.id, 'tarvio_review_delivery', approval)).error, /currently routed to/)
   assert.equal((await call(boss.id, 'tarvio_review_delivery', approval)).finalized, true)
   assert.equal(stored()?.reviewState, 'approved')
+
+  const { threadId } = stored()!
+  const { queue } = agentManager.agents.require(worker.id)
+  const metadata = { replyToDelivery: { id: deliveryId, threadId } }
+  queue.markRunning(queue.enqueue('And week 13?', { source: 'agent_message', metadata }).job.id)
+  const reply = await call(worker.id, 'tarvio_publish_delivery', { title: 'Week 13', summary: 'Sales: 13' })
+  assert.partialDeepStrictEqual(deliveryStore.getById(reply.id), { threadId, parentDeliveryId: deliveryId })
 })
 
 test('agents are made and changed from outside, and deleted only by who may or with the consent of the user', async (t) => {
