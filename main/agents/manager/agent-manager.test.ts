@@ -456,8 +456,10 @@ test('a change on another computer counts at once, and leaves there what is miss
   manager.records.applyAgentFromCloud({ agent_id: 'ann', updated_at: Date.now() + 1, config })
   manager.records.updateAgent('ann', { goal: 'Dances' })
   assert.match(pushed().config!, /of_a_newer_version/)
+  manager.getAgentConfig('ann')!.budget.perDayTokens = 900
+  manager.records.updateAgent('ann', { goal: 'Rests' })
   manager.records.applyAgentFromCloud({ ...pushed(), agent_id: 'twin' })
-  assert.deepEqual(manager.getAgentConfig('twin')?.tools, tools)
+  assert.partialDeepStrictEqual(manager.getAgentConfig('twin'), { tools, budget: { perDayTokens: 900 } })
 })
 
 test('what an agent tells the user in any run also stands in the chat with it', async (t) => {

@@ -63,6 +63,7 @@ export function agentToSyncRow(here: AgentConfig, op: 'create' | 'update' | 'del
       ...Object.fromEntries(SYNCED_FIELDS.map((field) => [field, config[field]])),
       ...Object.fromEntries(CLEARABLE.map((field) => [field, config[field] ?? ''])),
       ...(limitsTools(config.tools) && { tools: config.tools }),
+      perDayTokens: config.budget.perDayTokens,
     }),
     created_at: config.createdAt || now,
     updated_at: isDeleted ? nextChangeTime(config, now) : config.updatedAt || now,
@@ -97,6 +98,7 @@ export function createDefaultRecord(
   now: number,
 ): AgentConfig {
   const { name, role, model, created_at: createdAt } = row
+  const perDayTokens = readRecord(row.config)?.perDayTokens
   return {
     id,
     name: isText(name) ? name : id,
@@ -106,7 +108,7 @@ export function createDefaultRecord(
     model: isText(model) ? model : defaultModel,
     triggers: [],
     tools: { allow: [], deny: [], requireApproval: [] },
-    budget: createBudget(now),
+    budget: createBudget(now, isNumber(perDayTokens) ? perDayTokens : undefined),
     status: 'created',
     createdAt: isNumber(createdAt) ? createdAt : now,
     failCount: 0,
