@@ -50,6 +50,8 @@ test('files are written, read, listed, renamed and deleted in the order of the c
     ['b', 'c', 'Z', 'ä.txt', 'z.txt'],
   )
   assert.deepEqual(answers[10], [])
+  await files.write('mia', 'old list.csv', Buffer.from('Müller', 'latin1'))
+  assert.equal((await files.readText('mia', 'old list.csv'))?.content, 'Müller')
 })
 
 const outside = ['../leo/plan.md', 'notes/../plan.md', 'notes\\..\\plan.md', '/etc/hosts', 'a\0b', '/']

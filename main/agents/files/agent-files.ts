@@ -7,6 +7,7 @@ import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, rmdir, stat, unl
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { AgentFileBytes, AgentFileText, AgentFsEntry } from '../../../window-bridge/agent-files.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { encodingOf } from '../../../window-bridge/text-encoding.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeLargeFileAtomically } from '../../files/write-file-atomically.ts'
 
@@ -48,7 +49,9 @@ export class AgentFiles {
   }
 
   readText(agentId: string, path: string): Promise<AgentFileText | null> {
-    return this.#read(agentId, path, (bytes) => ({ content: bytes.toString() }))
+    return this.#read(agentId, path, (bytes) => ({
+      content: new TextDecoder(encodingOf(bytes), { ignoreBOM: true }).decode(bytes),
+    }))
   }
 
   readBase64(agentId: string, path: string): Promise<AgentFileBytes | null> {

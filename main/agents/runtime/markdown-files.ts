@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { cutText } from '../../cut-text.ts'
 import { isFileName } from '../../files/is-file-name.ts'
+import { withoutMark } from '../../files/without-mark.ts'
 import { tellingHash } from '../../memory/index.ts'
 
 const ENDING = '.md'
@@ -31,7 +32,7 @@ export function readMarkdownFile(folder: string, filename: string): MarkdownFile
   try {
     const stats = statSync(filePath)
     if (!stats.isFile()) return null // a named pipe would keep the app waiting
-    const content = readFileSync(filePath, 'utf8')
+    const content = withoutMark(readFileSync(filePath, 'utf8'))
     const name = filename.slice(0, -ENDING.length)
     return { name, filename, content, size: stats.size, modifiedAt: stats.mtimeMs, filePath }
   } catch {

@@ -74,7 +74,7 @@ for (const { text, reads } of headers) {
 
 test('a skill is found by the name it was given, by its file, and when it was made by hand', () => {
   store.addAgentSkill('ann', 'Deploy Steps', 'one')
-  writeFileSync(join(skillsFolder(), 'My Notes.md'), 'two')
+  writeFileSync(join(skillsFolder(), 'My Notes.md'), '\ufefftwo')
   const found = ['Deploy Steps', 'deploy-steps', 'deploy-steps.md', 'My Notes', 'my notes']
   assert.deepEqual(
     ['Deploy Steps', 'My Notes', 'gone'].map((name) => store.getStoredName('ann', name)),
