@@ -77,6 +77,7 @@ export function buildCliPrompt(
     build(() => buildCliTeamPreamble(config, services)),
     build(() => buildAgentSkillsManifest(agentSkillStore.listAgentSkills(config.id), { includePaths: true })),
     buildRepetitionNote(options),
+    options.source === 'agent_completion' ? UPSTREAM : '',
     task,
   ]
   return { text: blocks.filter(Boolean).join(SEPARATOR), shownInboxIds: inbox.shownIds }
@@ -142,6 +143,9 @@ function listMembers(members: TeamMember[]): string {
 /** The tasks in the inbox name the tools of agents that need no coding CLI. */
 const REPORTING =
   'To report on a task, send its envelope with tarvio_message_teammate: you have neither report_task_status nor message_agent.'
+
+const UPSTREAM =
+  'You have no view_upstream_run. To learn more of the run that is told of below, ask its agent with tarvio_message_teammate.'
 
 const MESSAGING_TOOLS = `You have MCP tools for inter-agent communication:
 - tarvio_find_teammate — search for the best teammate for a task
