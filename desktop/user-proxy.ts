@@ -7,14 +7,18 @@ const OWN_COMPUTER = 'localhost,127.0.0.1,::1,[::1]'
 const PROXIES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']
 const OPEN_PROXY = /^https?:\/\/[^@]+$/
 
-/** Sends all requests of this thread through the proxy that the user's environment names, if any. */
+/**
+ * Sends all requests of this thread through the proxy that the user's environment names, if any. Those to this computer stay
+ * here, also from the programs that get the environment: a proxy would look for the servers on a computer of its own.
+ */
 export function goThroughProxy(environment: NodeJS.ProcessEnv) {
-  const exceptions = environment.no_proxy || environment.NO_PROXY
+  if (PROXIES.some((name) => environment[name])) {
+    const exceptions = environment.no_proxy || environment.NO_PROXY || ''
+    const all = exceptions.includes(OWN_COMPUTER) ? exceptions : [exceptions, OWN_COMPUTER].filter(Boolean).join()
+    environment.no_proxy = environment.NO_PROXY = all
+  }
   try {
-    http.setGlobalProxyFromEnv({
-      ...environment,
-      no_proxy: exceptions ? `${exceptions},${OWN_COMPUTER}` : OWN_COMPUTER,
-    })
+    http.setGlobalProxyFromEnv(environment)
   } catch {
     // The address may hold a password.
     console.warn('[desktop] the proxy named in the environment is ignored: only http and https proxies can be used')

@@ -3,7 +3,7 @@ import { isRecord } from '../../../window-bridge/shapes.ts'
 
 type DispatcherClass = new (options: { headersTimeout: number }) => Dispatcher
 
-let patient: Dispatcher | undefined
+let patient: { dispatcher: Dispatcher; usual: unknown } | undefined
 
 /**
  * For answers that come as a whole. Node's `fetch` gives up on one that has not begun after five minutes: it would be paid for,
@@ -12,7 +12,9 @@ let patient: Dispatcher | undefined
 export function patientDispatcher(): { dispatcher?: Dispatcher } {
   void new Headers() // loads it
   const usual: unknown = Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1'))
-  if (!patient && isRecord(usual))
-    patient = new (usual.constructor as unknown as DispatcherClass)({ headersTimeout: 0 })
-  return patient ? { dispatcher: patient } : {}
+  if (!isRecord(usual)) return {}
+  if (patient?.usual !== usual) {
+    patient = { usual, dispatcher: new (usual.constructor as unknown as DispatcherClass)({ headersTimeout: 0 }) }
+  }
+  return { dispatcher: patient.dispatcher }
 }
