@@ -39,12 +39,13 @@ export class LoadedAgent {
   /** The runs that a crash of the app has cut off, and that are not made again. */
   lostRuns: readonly RunJob[] = []
   /** Since it was stopped, nothing starts its runs by itself. Others may wake it meanwhile, which changes nothing of this. */
-  isQuiet = false
+  isQuiet: boolean
   #isClosed = false
 
   constructor(config: AgentConfig, agentDir: string, dependencies: Dependencies) {
     this.config = config
     this.agentDir = agentDir
+    this.isQuiet = config.status === 'stopped'
     this.#dependencies = dependencies
     this.ledger = new RunLedger(agentDir, dependencies.log)
     this.openWork = new OpenWork(config.id, agentDir)

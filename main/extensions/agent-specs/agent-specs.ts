@@ -106,7 +106,7 @@ export class AgentSpecs {
     const { adapterType = plan.adapterType, model } = await pickDefaultLocalAdapter(this.#dependencies)
     // A login shell may have been asked for a while: the agent is nothing for whoever has signed in meanwhile.
     if (locateAgentsFolder() !== folder) throw new Error('The account has changed meanwhile.')
-    const config = await agentManager.records.createAgent({
+    return agentManager.records.createAgent({
       ...plan,
       budgetPerDay: plan.budgetPerDayTokens,
       adapterType,
@@ -125,9 +125,8 @@ export class AgentSpecs {
       author: spec.author,
       version: spec.version,
       importedFromUrl: sourceUrl,
+      isHeld: isFromStranger && plan.schedule !== undefined,
     })
-    if (isFromStranger && plan.schedule) agentManager.stopAgent(config.id)
-    return config
   }
 
   /** Whom it reports to: the manager of its department, else the one at the top. */

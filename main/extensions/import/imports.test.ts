@@ -392,6 +392,9 @@ test('an agent is made again from its address or from what was kept, and still w
   assert.ok(office.exists(copy.newAgentId!, 'skills/look.md'))
 
   const member = await agentSpecs.importAgentSpec({ ...SPEC, schedule: 'daily' }, { isFromStranger: true })
+  const pushed = office.pushed.findLast(({ channel }) => channel === 'sync:push-agent')!.args[0] as { agent: object }
+  office.manager.records.applyAgentFromCloud({ ...pushed.agent, agent_id: 'twin' })
+  assert.equal(statusOf('twin'), 'stopped', 'on another computer, too, the user runs it first')
   assert.equal(statusOf((await reimport(member.ok ? member.agentId : '')).newAgentId), 'stopped')
   const chief = await agentSpecs.importAgentSpec({ ...SPEC, name: 'CEO' }, { isFromStranger: true })
   const copyOfChief = office.manager.getAgentConfig((await reimport(chief.ok ? chief.agentId : '')).newAgentId!)

@@ -64,6 +64,7 @@ export function agentToSyncRow(here: AgentConfig, op: 'create' | 'update' | 'del
       ...Object.fromEntries(CLEARABLE.map((field) => [field, config[field] ?? ''])),
       ...(limitsTools(config.tools) && { tools: config.tools }),
       perDayTokens: config.budget.perDayTokens,
+      ...(config.status === 'stopped' && { isStopped: true }),
     }),
     created_at: config.createdAt || now,
     updated_at: isDeleted ? nextChangeTime(config, now) : config.updatedAt || now,
@@ -98,7 +99,7 @@ export function createDefaultRecord(
   now: number,
 ): AgentConfig {
   const { name, role, model, created_at: createdAt } = row
-  const perDayTokens = readRecord(row.config)?.perDayTokens
+  const { perDayTokens, isStopped } = readRecord(row.config) ?? {}
   return {
     id,
     name: isText(name) ? name : id,
@@ -109,7 +110,7 @@ export function createDefaultRecord(
     triggers: [],
     tools: { allow: [], deny: [], requireApproval: [] },
     budget: createBudget(now, isNumber(perDayTokens) ? perDayTokens : undefined),
-    status: 'created',
+    status: isStopped === true ? 'stopped' : 'created',
     createdAt: isNumber(createdAt) ? createdAt : now,
     failCount: 0,
     category: 'General',

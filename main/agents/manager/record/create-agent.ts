@@ -24,6 +24,8 @@ export type CreateAgentInput = {
   adapterType?: AgentAdapterType | undefined
   permissions?: AgentPermissions | undefined
   isManager?: boolean | undefined
+  /** It does nothing until the user runs it. */
+  isHeld?: boolean | undefined
 } & {
   [Field in
     | 'agentRole'
@@ -71,7 +73,7 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
     triggers: createCronTriggers(schedule, now),
     tools: { allow: input.tools ?? [], deny: [], requireApproval: [] },
     budget: createBudget(now, input.budgetPerDay),
-    status: 'created',
+    status: input.isHeld ? 'stopped' : 'created',
     createdAt: now,
     failCount: 0,
     category: input.category ?? 'General',
