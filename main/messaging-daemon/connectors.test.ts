@@ -10,7 +10,7 @@ import { type Connector, FinalError, type InboundMessage } from './connector.ts'
 import { SlackConnector } from './slack.ts'
 import { TelegramConnector } from './telegram.ts'
 import { readTelegramMessages } from './telegram-message.ts'
-import { createAnswerId, isAnswerId } from './whatsapp-answer-ids.ts'
+import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
 
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
   const outside = await openOutside(t)
@@ -41,9 +41,9 @@ test('an answer that Slack will never take is given up, and one that lacks a val
   }
 })
 
-test("an answer on WhatsApp is known as one by the user's other computers, too", () => {
-  assert.ok(isAnswerId(createAnswerId()))
-  for (const id of [`3EB0${'A'.repeat(18)}`, '3EB0', '']) assert.equal(isAnswerId(id), false, id)
+test("what the user's other computer has answered on WhatsApp is not answered again, nor is its answer", () => {
+  const messages = ['ABC', createAnswerId(), `3EB0${'A'.repeat(18)}`, ''].map((id) => ({ key: { id } }))
+  assert.deepEqual(withoutAnswered(messages), messages.slice(2))
 })
 
 test('a message to another Telegram bot is no repetition of one to the first', () => {

@@ -16,8 +16,16 @@ export function createAnswerId(): string {
   return START + random + checkOf(random)
 }
 
-/** Also for those of the user's other computers. */
-export function isAnswerId(id: string): boolean {
+/**
+ * All that came while this computer was away is told together. What stands before an answer was done by another one, and is not to
+ * be done again.
+ */
+export function withoutAnswered<Message extends { key: { id?: string | null } }>(messages: Message[]): Message[] {
+  const lastAnswer = messages.findLastIndex(({ key }) => isAnswerId(key.id ?? ''))
+  return messages.slice(lastAnswer + 1)
+}
+
+function isAnswerId(id: string): boolean {
   const random = id.slice(START.length, START.length + RANDOM_LENGTH)
   return id === START + random + checkOf(random)
 }

@@ -32,7 +32,7 @@ import {
   type OutgoingFile,
 } from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
-import { createAnswerId, isAnswerId } from './whatsapp-answer-ids.ts'
+import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
 import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
 
 const SERVER = 'wss://web.whatsapp.com/ws/chat'
@@ -85,7 +85,7 @@ export class WhatsAppConnector implements Connector {
     })
     socket.ev.on('messages.upsert', ({ messages }) => {
       try {
-        for (const message of messages) this.#receive(message, creds, host)
+        for (const message of withoutAnswered(messages)) this.#receive(message, creds, host)
       } catch (error) {
         ended.reject(new Error(errorMessage(error)))
       }
@@ -141,7 +141,7 @@ export class WhatsAppConnector implements Connector {
 
   #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost) {
     const { remoteJid, id } = message.key
-    if (!remoteJid || !id || !isOwnChat(remoteJid, creds) || isAnswerId(id)) return
+    if (!remoteJid || !id || !isOwnChat(remoteJid, creds)) return
     const content = normalizeMessageContent(message.message)
     const read = content && readContent(content)
     if (!read) return
