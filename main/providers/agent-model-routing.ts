@@ -21,7 +21,7 @@ export type AgentModelRouting = { adapterType: AgentAdapterType; model: string; 
 
 export function normalizeAgentModelRouting(
   agent: { adapterType?: AgentAdapterType | undefined; model?: string | undefined },
-  providerManager: Pick<ProviderManager, 'hasModel' | 'isCustomApiModel'>,
+  providerManager: Pick<ProviderManager, 'hasModel'>,
 ): AgentModelRouting {
   const notes: string[] = []
   let adapterType = AGENT_ADAPTER_TYPES.find((known) => known === agent.adapterType) ?? 'openai_inprocess'
@@ -40,10 +40,6 @@ export function normalizeAgentModelRouting(
     }
     return { adapterType: 'openai_inprocess', model, notes }
   }
-
-  // The user has a key for it, and may have no plan with the coding CLI that has it, too.
-  if (adapterType === 'openai_inprocess' && providerManager.isCustomApiModel(model))
-    return { adapterType, model, notes }
 
   if (isGeminiModel(model)) {
     if (adapterType === 'openai_inprocess') adapterType = 'gemini_local'

@@ -58,19 +58,14 @@ test('an agent keeps its model where it can run, and else gets the nearest one t
       ['openai_inprocess', 'mine'],
     ],
     [
-      ['openai_inprocess', 'claude-mine'],
-      ['openai_inprocess', 'claude-mine'],
-    ],
-    [
       ['openai_inprocess', 'grok-4'],
       ['gemini_local', 'gemini-2.5-flash'],
       '"grok-4" is not supported for in-process execution. Routing to Gemini CLI.',
     ],
   ]
-  const isMine = (id: string) => id.endsWith('mine')
   for (const [[adapterType, model], [newAdapterType, newModel], ...notes] of cases) {
     assert.deepEqual(
-      normalizeAgentModelRouting({ adapterType, model }, { hasModel: isMine, isCustomApiModel: isMine }),
+      normalizeAgentModelRouting({ adapterType, model }, { hasModel: (id) => id === 'mine' }),
       { adapterType: newAdapterType, model: newModel, notes },
       `${adapterType} ${model}`,
     )

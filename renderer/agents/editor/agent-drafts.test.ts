@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
-import type { CustomApi } from '../../../window-bridge/providers.ts'
 import { type AgentDraft, changesOf, createAgentDrafts } from './agent-drafts.ts'
 import type { FrequencyValue } from './triggers/run-triggers.ts'
 
@@ -51,13 +50,6 @@ const drafts = [
   { draft: { name: ' Bea ', workingDirectory: '' }, patch: { name: 'Bea' } },
   { draft: { model: 'claude-opus-4-7' }, patch: { model: 'claude-opus-4-7', adapterType: 'claude_local' } },
   { draft: { model: 'qwen3.5:cloud' }, patch: { model: 'qwen3.5:cloud' } },
-  { draft: { model: 'own-key:gpt-5.4' }, patch: { model: 'gpt-5.4', adapterType: 'openai_inprocess' } },
-  { agent: { adapterType: 'openai_inprocess' }, draft: { model: 'own-key:gpt-5.4' }, patch: {} },
-  {
-    agent: { adapterType: 'openai_inprocess' },
-    draft: { model: 'gpt-5.4' },
-    patch: { model: 'gpt-5.4', adapterType: 'codex_local' },
-  },
   { agent: { promptToFollow: undefined, goal: ' Sell ' }, draft: {}, patch: { promptToFollow: 'Writes\n\nSell' } },
   { agent: { promptToFollow: '' }, draft: {}, patch: {} },
   { agent: { workingDirectory: '/srv' }, draft: { workingDirectory: '' }, patch: { workingDirectory: '' } },
@@ -65,8 +57,7 @@ const drafts = [
 
 test('a save sends what differs from the agent', () => {
   for (const { agent = {}, draft, patch } of drafts) {
-    const row = stored({ promptToFollow: 'Write', ...agent } as AgentStatusRow)
-    assert.deepEqual(changesOf(row, draft, [{ modelId: 'gpt-5.4' } as CustomApi]), patch)
+    assert.deepEqual(changesOf(stored({ promptToFollow: 'Write', ...agent } as AgentStatusRow), draft), patch)
   }
 })
 

@@ -8,7 +8,7 @@ import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
 import { settle } from '../../../window-bridge/result.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
-import { chosenModel, patchOfModel } from './model-options.ts'
+import { adapterOf } from './model-options.ts'
 import {
   type AgentTrigger,
   applyAgentCompletionTrigger,
@@ -18,7 +18,6 @@ import {
 
 const SAVED_MS = 1_500
 
-/** `model` is an option of the list. */
 type DraftTexts = { name: string; promptToFollow: string; model: string; workingDirectory: string }
 /** The user changes these three together. */
 type DraftFrequency = FrequencyValue
@@ -67,8 +66,7 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
       const left = Object.entries(draft).filter(([field, value]) => {
         if (value !== sent[field as keyof AgentDraft]) return true
         if (field === 'name' && !(value as string).trim()) return false // it keeps the name that it has
-        if (field === 'model') return value !== chosenModel(agent, get().customApis)
-        return field !== 'frequency' && (value as string).trim() !== storedText(agent, field as TypedField)
+        return field !== 'frequency' && (value as string).trim() !== storedText(agent, field as keyof DraftTexts)
       })
       set({ drafts: { ...get().drafts, [agentId]: Object.fromEntries(left) } })
     }
@@ -91,7 +89,7 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
         const agent = findAgent(agentId)
         if (!agent || get().savingAgents.has(agentId)) return
         const draft = get().drafts[agentId] ?? {}
-        const patch = changesOf(agent, draft, get().customApis)
+        const patch = changesOf(agent, draft)
         tellError(agentId, '')
         if (Object.keys(patch).length === 0) {
           dropSaved(agentId, draft)
@@ -115,14 +113,14 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
 }
 
 /** What a save of the draft would change. */
-export function changesOf(agent: AgentStatusRow, draft: AgentDraft, customApis: readonly CustomApi[]): AgentPatch {
+export function changesOf(agent: AgentStatusRow, draft: AgentDraft): AgentPatch {
   const name = (draft.name ?? agent.name).trim()
   const prompt = (draft.promptToFollow ?? agent.promptToFollow ?? mergeRoleAndGoal(agent)).trim()
   const { model = '', workingDirectory, frequency } = draft
   return {
     ...(name && name !== agent.name && { name }),
     ...(prompt !== storedText(agent, 'promptToFollow') && { promptToFollow: prompt }),
-    ...(model && model !== chosenModel(agent, customApis) && patchOfModel(model)),
+    ...(model && model !== agent.model && withAdapter(model)),
     ...(workingDirectory !== undefined &&
       workingDirectory !== storedText(agent, 'workingDirectory') && { workingDirectory }),
     ...(frequency && frequencyChanges(agent, frequency)),
@@ -148,9 +146,12 @@ function frequencyChanges(agent: AgentStatusRow, frequency: FrequencyValue): Age
   }
 }
 
-type TypedField = Exclude<keyof DraftTexts, 'model'>
+function withAdapter(model: string): AgentPatch {
+  const adapterType = adapterOf(model)
+  return { model, ...(adapterType && { adapterType }) }
+}
 
-function storedText(agent: AgentStatusRow, field: TypedField): string {
+function storedText(agent: AgentStatusRow, field: keyof DraftTexts): string {
   return (agent[field] ?? '').trim()
 }
 

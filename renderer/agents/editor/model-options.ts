@@ -1,7 +1,4 @@
 /** The models that an agent can be given. */
-
-import type { AgentPatch } from '../../../window-bridge/agent-data.ts'
-import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, LocalModel } from '../../../window-bridge/providers.ts'
 import {
@@ -20,14 +17,11 @@ type ModelGroup = { label: string; models: readonly ModelOption[] }
 /** What an agent without a model shows. It is stored only when the user chooses it. */
 export const SHOWN_WITHOUT_MODEL = 'gemini-2.5-flash'
 
-/** Stands before models that run with the user's own key: a plan may have the same ones. */
-const OWN_KEY = 'own-key:'
-
 export function groupModels(localModels: readonly LocalModel[], customApis: readonly CustomApi[]): ModelGroup[] {
   const local = localModels.map(({ name }) => ({ id: name, label: localLabel(name) ?? name }))
   const custom = customApis
     .filter(({ modelId }) => isChatPickerKind(classifyModelKind(modelId)))
-    .map(({ name, modelId }) => ({ id: OWN_KEY + modelId, label: `${name} — ${prettifyModelLabel(modelId)}` }))
+    .map(({ name, modelId }) => ({ id: modelId, label: `${name} — ${prettifyModelLabel(modelId)}` }))
     .sort((one, other) => other.id.localeCompare(one.id))
   return [
     { label: 'Cloud (free with Tarvio)', models: TARVIO_CLOUD_MODELS },
@@ -47,21 +41,8 @@ export function findUnlisted(groups: ModelGroup[], modelId: string): ModelOption
 
 const localLabel = (modelId: string) => RECOMMENDED_LOCAL_MODELS.find(({ id }) => id === modelId)?.label
 
-/** Which option is the agent's model; empty for an agent without one. */
-export function chosenModel({ model, adapterType }: AgentStatusRow, customApis: readonly CustomApi[]): string {
-  const isOwn = adapterType === 'openai_inprocess' && customApis.some(({ modelId }) => modelId === model)
-  return isOwn ? OWN_KEY + model : (model ?? '')
-}
-
-/** What an option changes of the agent. */
-export function patchOfModel(option: string): AgentPatch {
-  if (option.startsWith(OWN_KEY)) return { model: option.slice(OWN_KEY.length), adapterType: 'openai_inprocess' }
-  const adapterType = adapterOf(option)
-  return { model: option, ...(adapterType && { adapterType }) }
-}
-
 /** Which coding CLI runs the model; undefined leaves the agent with the one that it has. */
-function adapterOf(modelId: string): string | undefined {
+export function adapterOf(modelId: string): string | undefined {
   const id = modelId.toLowerCase()
   if (id.startsWith('claude')) return 'claude_local'
   if (id.startsWith('gemini-')) return 'gemini_local'

@@ -3,13 +3,12 @@ import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { SelectField } from '../../kit/index.ts'
 import { useLocalModels } from '../../stores.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
-import { chosenModel, findUnlisted, groupModels, SHOWN_WITHOUT_MODEL } from './model-options.ts'
+import { findUnlisted, groupModels, SHOWN_WITHOUT_MODEL } from './model-options.ts'
 
 export function ModelSelect({ agent }: { agent: AgentStatusRow }) {
   const { useDrafts } = useAgentsPage()
+  const model = useDrafts(({ drafts }) => drafts[agent.id]?.model) ?? (agent.model || SHOWN_WITHOUT_MODEL)
   const customApis = useDrafts((state) => state.customApis)
-  const draft = useDrafts(({ drafts }) => drafts[agent.id]?.model)
-  const model = draft ?? (chosenModel(agent, customApis) || SHOWN_WITHOUT_MODEL)
   const localModels = useLocalModels((state) => state.localModels)
   const groups = useMemo(() => groupModels(localModels, customApis), [localModels, customApis])
   const unlisted = findUnlisted(groups, model)

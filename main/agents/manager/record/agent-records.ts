@@ -25,7 +25,7 @@ import {
   PLACE_FIELDS,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
-import { applyAgentProviderPolicy, followModel, preferPlan } from './provider-policy.ts'
+import { applyAgentProviderPolicy, chooseWay } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
 
@@ -80,8 +80,7 @@ export class AgentRecords {
       now,
     }
     const config = createAgentRecord(input, surroundings)
-    preferPlan(config, Boolean(input.model?.trim()), services)
-    applyAgentProviderPolicy(config, services)
+    chooseWay(config, Boolean(input.model?.trim()), services)
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)
@@ -135,11 +134,11 @@ export class AgentRecords {
     const { config } = agent
     const before = { ...config }
     const changed = withPromptInStep(config, () => applyAgentPatch(config, patch, { agents, now: services.now() }))
-    const { adapterType } = before
-    const { model } = config
-    if (changed.includes('model') && !changed.includes('adapterType')) followModel(config, services)
-    this.applyAgentProviderPolicy(config)
-    if (changed.some((field) => MODEL_FIELDS.includes(field))) noteElsewhere(config, MODEL_FIELDS, null)
+    const { adapterType, model } = config
+    if (changed.some((field) => MODEL_FIELDS.includes(field))) {
+      chooseWay(config, true, services)
+      noteElsewhere(config, MODEL_FIELDS, null)
+    } else this.applyAgentProviderPolicy(config)
     if (changed.includes('department')) noteElsewhere(config, PLACE_FIELDS, null)
     if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
     if (config.model !== model && !changed.includes('model')) changed.push('model')

@@ -100,8 +100,12 @@ function readSchedule(schedule: string): string {
   return expression
 }
 
-/** Models make up names, and another one takes the place of a model that is not served. */
-export function noteOtherModel(asked: string | undefined, agent: { model: string } | undefined): string {
+/** Models make up names, and another one takes the place of a model that the agent's engine does not have. */
+export function noteOtherModel(
+  asked: string | undefined,
+  agent: Pick<AgentConfig, 'model' | 'adapterType'> | undefined,
+): string {
   const model = asked?.trim()
-  return model && agent && agent.model !== model ? ` It works with ${agent.model}: there is no "${model}" here.` : ''
+  if (!model || !agent || agent.model === model) return ''
+  return ` It works with ${agent.model}: there is no "${model}" in ${agent.adapterType}.`
 }

@@ -1,3 +1,4 @@
+/** What an agent runs on: the nearest way and model that work. The log says what was changed. */
 import { isClaudeModel, isGeminiModel, isOpenAiModel } from '../../../../window-bridge/models/model-ids.ts'
 import type { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import { normalizeAgentModelRouting } from '../../../providers/agent-model-routing.ts'
@@ -16,36 +17,41 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-/** Plans with companies, which their coding CLIs run on. The usual model is taken where nobody has named one. */
+/** Plans with companies, on which their coding CLIs run. */
 const PLANS = [
-  { cli: 'claude', adapterType: 'claude_local', has: isOfClaude, usualModel: DEFAULT_CLAUDE_LOCAL_MODEL },
-  { cli: 'codex', adapterType: 'codex_local', has: isOpenAiModel, usualModel: DEFAULT_CODEX_LOCAL_MODEL },
-  { cli: 'gemini', adapterType: 'gemini_local', has: isGeminiModel, usualModel: DEFAULT_GEMINI_LOCAL_MODEL },
+  { cli: 'claude', adapterType: 'claude_local', usualModel: DEFAULT_CLAUDE_LOCAL_MODEL, has: isOfClaude },
+  { cli: 'codex', adapterType: 'codex_local', usualModel: DEFAULT_CODEX_LOCAL_MODEL, has: isOpenAiModel },
+  { cli: 'gemini', adapterType: 'gemini_local', usualModel: DEFAULT_GEMINI_LOCAL_MODEL, has: isGeminiModel },
 ] as const
 
-/** For a new agent, which may have been given a model that the user has neither a plan nor a key for. */
-export function preferPlan(
-  config: AgentConfig,
-  isModelNamed: boolean,
-  { providerManager, signIns }: Omit<Dependencies, 'log'>,
-): void {
-  const { adapterType, model } = config
-  if (adapterType !== 'openai_inprocess') return
-  const hasOpenAiKey = providerManager.listProviders().some(({ type }) => type === 'openai-key')
-  const hasKey = providerManager.hasModel(model) || (isOpenAiModel(model) && hasOpenAiKey)
-  const plans = PLANS.filter(({ cli }) => signIns.mayRun(cli))
-  const plan = plans.find(({ has }) => has(model))
-  if (plan && !(hasKey && isOpenAiModel(model))) config.adapterType = plan.adapterType
-  else if (!plan && !hasKey && !isModelNamed && plans[0]) {
-    Object.assign(config, { adapterType: plans[0].adapterType, model: plans[0].usualModel })
-  }
+/** For an agent as it is stored. */
+export function applyAgentProviderPolicy(config: AgentConfig, services: Omit<Dependencies, 'signIns'>): void {
+  // `chooseWay` has seen that no coding CLI can run it.
+  if (config.adapterType === 'openai_inprocess' && services.providerManager.isCustomApiModel(config.model)) return
+  route(config, services)
 }
 
-/** For an agent that was given another model, and nothing was said of how to run it. It keeps its own way where that has the model. */
-export function followModel(config: AgentConfig, services: Omit<Dependencies, 'log'>): void {
-  if (PLANS.some(({ adapterType, has }) => adapterType === config.adapterType && has(config.model))) return
-  config.adapterType = 'openai_inprocess'
-  preferPlan(config, true, services)
+/**
+ * For a model that was just chosen. Where its coding CLI is missing, or nobody is signed in to it, the agent runs with the
+ * user's key for the model or on another plan of theirs. That may change the model only where nobody has named it.
+ */
+export function chooseWay(config: AgentConfig, isModelNamed: boolean, services: Dependencies): void {
+  const { providerManager, signIns } = services
+  const { model } = config
+  route(config, services)
+  const plans = PLANS.filter(({ cli }) => signIns.mayRun(cli))
+  if (plans.some(({ adapterType, has }) => adapterType === config.adapterType && has(config.model))) return
+  const hasOpenAiKey = providerManager.listProviders().some(({ type }) => type === 'openai-key')
+  if (providerManager.isCustomApiModel(model) || (isOpenAiModel(model) && hasOpenAiKey)) {
+    Object.assign(config, { adapterType: 'openai_inprocess', model })
+  } else if (!providerManager.hasModel(model)) {
+    const plan = plans.find(({ has }) => has(model))
+    if (plan) Object.assign(config, { adapterType: plan.adapterType, model })
+    else if (plans[0] && !isModelNamed) {
+      Object.assign(config, { adapterType: plans[0].adapterType, model: plans[0].usualModel })
+    }
+    route(config, services)
+  }
 }
 
 /** Claude Code also knows short names. */
@@ -53,17 +59,11 @@ function isOfClaude(model: string): boolean {
   return isClaudeModel(model) || CLAUDE_LOCAL_MODELS.includes(model)
 }
 
-/** Gives the agent the nearest way and model that work. The log says what was changed. */
-export function applyAgentProviderPolicy(
-  config: AgentConfig,
-  { providerManager, log }: Omit<Dependencies, 'signIns'>,
-): void {
+function route(config: AgentConfig, { providerManager, log }: Omit<Dependencies, 'signIns'>): void {
   // Until the user's providers are known, a model of theirs may only seem to be missing.
   const areKnown = providerManager.listProviders().length > 0
-  const { adapterType, model, notes } = normalizeAgentModelRouting(config, {
-    hasModel: (model) => !areKnown || providerManager.hasModel(model),
-    isCustomApiModel: (model) => providerManager.isCustomApiModel(model),
-  })
+  const hasModel = (model: string) => !areKnown || providerManager.hasModel(model)
+  const { adapterType, model, notes } = normalizeAgentModelRouting(config, { hasModel })
   Object.assign(config, { adapterType, model })
   for (const note of notes) log(`[agent-policy] ${config.name}: ${note}`)
 }

@@ -20,8 +20,6 @@ const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = 
   [{ workingDirectory: ' /home/ann ' }, ['workingDirectory'], { workspace: { projectPath: '/home/ann' } }],
   [{ workingDirectory: '' }, ['workingDirectory'], { workspace: {} }],
   [{ adapterType: 'gemini_local' }, ['adapterType', 'model'], { model: 'gemini-2.5-flash' }],
-  [{ model: 'gpt-5.4' }, ['model', 'adapterType'], { model: 'gpt-5.4', adapterType: 'openai_inprocess' }],
-  [{ model: 'opus' }, ['model', 'adapterType'], { model: 'opus', adapterType: 'claude_local' }],
   [{ parentAgentId: 'bob', name: 'Ann' }, ['name', 'parentAgentId'], { parentAgentId: 'bob' }],
 ]
 
