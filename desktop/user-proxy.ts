@@ -5,6 +5,7 @@ const http = process.getBuiltinModule('node:http')
 
 const OWN_COMPUTER = 'localhost,127.0.0.1,::1,[::1]'
 const PROXIES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']
+const EXCEPTIONS = ['no_proxy', 'NO_PROXY']
 const OPEN_PROXY = /^https?:\/\/[^@]+$/
 
 /**
@@ -25,6 +26,13 @@ export function goThroughProxy(environment: NodeJS.ProcessEnv) {
   }
 }
 
+/** Many set their proxy only for the terminal. One that the app has been started with stays. */
+export function takeProxyOf(terminal: NodeJS.ProcessEnv, environment: NodeJS.ProcessEnv) {
+  if (PROXIES.some((name) => environment[name])) return
+  for (const name of [...PROXIES, ...EXCEPTIONS]) if (terminal[name]) environment[name] = terminal[name]
+  goThroughProxy(environment)
+}
+
 /** Web sockets take the same way only with this. */
 export function webSocketAgent(address: string): Agent {
   return address.startsWith('wss:') ? process.getBuiltinModule('node:https').globalAgent : http.globalAgent
@@ -38,5 +46,5 @@ export function readWayToWeb(environment: NodeJS.ProcessEnv): Record<string, str
   const pick = (names: string[]) => names.flatMap((name) => (environment[name] ? [[name, environment[name]]] : []))
   const proxies = pick(PROXIES)
   const isOpen = proxies.every(([, address]) => OPEN_PROXY.test(address!))
-  return Object.fromEntries([...(isOpen ? proxies : []), ...pick(['no_proxy', 'NO_PROXY', 'NODE_EXTRA_CA_CERTS'])])
+  return Object.fromEntries([...(isOpen ? proxies : []), ...pick([...EXCEPTIONS, 'NODE_EXTRA_CA_CERTS'])])
 }

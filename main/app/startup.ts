@@ -120,7 +120,7 @@ async function unlockProviderKeys({ shell }: Frame, { gate, providerStart }: Ser
 function startLocalPrograms(frame: Frame, services: Services) {
   const { logMain, attempt } = frame
   const isFromDesktop = process.platform !== 'win32' && !process.env.TERM
-  if (isFromDesktop) attempt('[programs] no PATH of the terminal', () => services.programs.takePathOfTerminal())
+  if (isFromDesktop) attempt('[programs] no settings of the terminal', () => services.programs.takeSettingsOfTerminal())
   const ollama = { ...services, attempt, log: logMain }
   startOllama(ollama)
   for (const cli of ['claude', 'codex', 'gemini']) {

@@ -3,8 +3,9 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, test } from 'node:test'
+import { after, afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { goThroughProxy } from '../../desktop/user-proxy.ts'
 import { LocalPrograms } from './local-programs.ts'
 
 let folder: string
@@ -43,11 +44,16 @@ test("a program is found where its installer puts it, then in PATH, then in the 
   assert.equal(programs.find('claude'), join(folder, '.local/bin/claude'))
 })
 
-test("an app that the desktop has opened takes over the PATH of the user's own shell", async () => {
-  const SHELL = addProgram('fish', 'echo Hello; PATH="/of/fish:$PATH"; eval "$2"; printf Bye')
+test("an app that the desktop has opened takes over the PATH and the proxy of the user's own shell", async () => {
+  const SHELL = addProgram(
+    'fish',
+    'echo Hello; PATH="/of/fish:$PATH"; export https_proxy=http://of.fish; eval "$2"; echo Bye',
+  )
+  after(() => goThroughProxy({}))
   const environment: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin', HOME: folder, SHELL }
-  await new LocalPrograms({ homeFolder: folder, environment, log: () => {} }).takePathOfTerminal()
+  await new LocalPrograms({ homeFolder: folder, environment, log: () => {} }).takeSettingsOfTerminal()
   assert.equal(environment.PATH, '/of/fish:/usr/bin:/bin')
+  assert.equal(environment.https_proxy, 'http://of.fish')
 })
 
 test('a script finds the interpreter that lies beside it', async () => {

@@ -4,6 +4,7 @@
  */
 import { accessSync, constants, statSync } from 'node:fs'
 import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
+import { takeProxyOf } from '../../desktop/user-proxy.ts'
 import { type ProgramResult, runProgram } from './run-program.ts'
 
 /** Where their installers put them, the preferred one first. */
@@ -19,17 +20,17 @@ const KNOWN_FOLDERS: Record<string, string[]> = {
 }
 const USUAL_FOLDERS = ['~/.local/bin', '~/.bun/bin', '/opt/homebrew/bin', '/usr/local/bin', '~/.volta/bin']
 
-/** They understand the question for PATH. */
+/** They understand the question. */
 const KNOWN_SHELLS = ['bash', 'zsh', 'fish']
 const LOGIN_SHELL_TIMEOUT_MS = 5_000
-const PATH_MARK = 'tarvio-path:' // what the user's start-up files print stands around it
+const START_MARK = 'tarvio-environment' // what the user's start-up files print stands around it
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; log: (message: string) => void }
 
 export class LocalPrograms {
   readonly #dependencies: Dependencies
   readonly #quit = new AbortController()
-  #loginShellFolders: Promise<string[]> | undefined
+  #loginShell: Promise<NodeJS.ProcessEnv> | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -45,17 +46,19 @@ export class LocalPrograms {
    * start-up files. Starts a shell, but only for a program that is not found otherwise.
    */
   async findWithLoginShell(program: string): Promise<string | null> {
-    return this.find(program) ?? findIn(await this.#askLoginShell(), program)
+    return this.find(program) ?? findIn(splitPath((await this.#askLoginShell()).PATH), program)
   }
 
   /**
-   * Gives the app, and all that it starts, the PATH of the user's terminal: opened by the desktop, as at each login, it would
-   * find neither `npx` for an MCP server nor what a command of a model needs.
+   * Gives the app, and all that it starts, the PATH and the proxy of the user's terminal: opened by the desktop, as at each
+   * login, it would find neither `npx` for an MCP server nor what a command of a model needs, and in many a company no model.
    */
-  async takePathOfTerminal(): Promise<void> {
+  async takeSettingsOfTerminal(): Promise<void> {
     const { environment } = this.#dependencies
-    const folders = [...(await this.#askLoginShell()), ...splitPath(environment.PATH)]
+    const terminal = await this.#askLoginShell()
+    const folders = [terminal, environment].flatMap(({ PATH }) => splitPath(PATH))
     environment.PATH = [...new Set(folders)].join(delimiter)
+    takeProxyOf(terminal, environment)
   }
 
   /** Runs a program to its end, without input. No shell reads its arguments. */
@@ -94,23 +97,24 @@ export class LocalPrograms {
 
   /** Questions that come while the shell is still starting share its answer. */
   #askLoginShell() {
-    this.#loginShellFolders ??= this.#readLoginShellPath().finally(() => {
-      this.#loginShellFolders = undefined
+    this.#loginShell ??= this.#readLoginShell().finally(() => {
+      this.#loginShell = undefined
     })
-    return this.#loginShellFolders
+    return this.#loginShell
   }
 
-  async #readLoginShellPath() {
+  async #readLoginShell(): Promise<NodeJS.ProcessEnv> {
     const { environment, log } = this.#dependencies
     const { SHELL = '' } = environment
     const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
     const shell = KNOWN_SHELLS.includes(basename(SHELL)) ? SHELL : usualShell
-    const question = `echo; echo "${PATH_MARK}$PATH"`
+    // PATH once more: texts of several lines may hold another one.
+    const question = `echo; echo ${START_MARK}; command env; echo "PATH=$PATH"`
     const limits = { timeoutMs: LOGIN_SHELL_TIMEOUT_MS, signal: this.#quit.signal }
     const answer = await runProgram(shell, ['-ilc', question], { environment, ...limits })
-    if (!answer.ok) log(`the login shell did not tell its PATH: ${answer.error}`)
-    const line = answer.output.split('\n').findLast((text) => text.startsWith(PATH_MARK))
-    return splitPath(line?.slice(PATH_MARK.length))
+    if (!answer.ok) log(`the login shell did not tell its environment: ${answer.error}`)
+    const [, variables = ''] = answer.output.split(`\n${START_MARK}\n`)
+    return Object.fromEntries(Array.from(variables.matchAll(/^(\w+)=(.*)$/gm), ([, name, value]) => [name, value]))
   }
 }
 
