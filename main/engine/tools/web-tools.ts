@@ -1,6 +1,6 @@
-import { encodingOf } from '../../../window-bridge/text-encoding.ts'
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
+import { pageDecoder } from '../../page-decoder.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
@@ -11,8 +11,6 @@ const TIMEOUT_MS = 15_000
 const MAX_TEXT_LENGTH = 6_000
 const MAX_BYTES = 5_000_000
 const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\.(ms|openxml|oasis))/i
-const CHARSET = /charset\s*=\s*["']?([\w-]+)/i
-const MAX_DECLARATION_BYTES = 1_024
 /** Some sites answer only browsers. */
 const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
@@ -54,7 +52,8 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
     await response.body?.cancel()
     return { error: `This is a file (${type}), not a web page. Use execute_command to download it.` }
   }
-  const text = readableText(decodePage(await readStart(response), type))
+  const page = await readStart(response)
+  const text = readableText(pageDecoder(page, type).decode(page))
   return { url, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
 }
 
@@ -68,15 +67,4 @@ async function readStart(response: Response): Promise<Buffer> {
     if (bytes >= MAX_BYTES) break
   }
   return Buffer.concat(chunks)
-}
-
-/** Older pages are written in the characters of their country, and say so in the header of the answer or in their own. */
-function decodePage(page: Buffer, type: string): string {
-  const start = page.toString('latin1', 0, MAX_DECLARATION_BYTES)
-  const [, charset] = CHARSET.exec(type) ?? CHARSET.exec(/<meta\b[^>]*charset[^>]*>/i.exec(start)?.[0] ?? '') ?? []
-  try {
-    return new TextDecoder(charset ?? encodingOf(page)).decode(page)
-  } catch {
-    return new TextDecoder().decode(page) // nobody knows that name
-  }
 }

@@ -160,6 +160,7 @@ test('a page is read from its start, whatever its status, and never to an end th
       response.on('drain', more)
       return void more()
     }
+    if (request.url === '/old') return void response.end('Müller', 'latin1')
     if (request.url === '/lost') return void request.socket.destroy()
     response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
   }).listen(0, '127.0.0.1')
@@ -171,6 +172,7 @@ test('a page is read from its start, whatever its status, and never to an end th
   const pages: [params: object, answer: RegExp][] = [
     [{ url }, /^GET undefined$/],
     [{ url, method: 'POST', body: '{}' }, /^POST application\/json$/],
+    [{ url: `${url}/old` }, /^Müller$/],
     [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
     [{ url: 'nowhere', method: 'POST' }, /^Error: .*URL/],

@@ -10,6 +10,7 @@ import { findWrittenName } from '../../../files/find-written-name.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
+import { pageDecoder } from '../../../page-decoder.ts'
 import { captureCommand } from '../../../programs/capture-command.ts'
 import { tellingDoubt } from '../../../unanswered-act.ts'
 import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
@@ -111,10 +112,18 @@ export async function readFileStart(path: string, length: number, { run }: ToolS
 }
 
 /** Of an answer that may be a film, or never end. */
-export async function readAnswerStart({ body, ok, status }: Response, length: number): Promise<string> {
-  const text = await readStart(body?.pipeThrough(new TextDecoderStream()) ?? [], length)
+export async function readAnswerStart({ body, headers, ok, status }: Response, length: number): Promise<string> {
+  const text = await readStart(decode(body ?? [], headers.get('content-type') ?? ''), length)
   if (!ok && !text.trim()) throw new Error(`HTTP ${status}`) // many services answer nothing, too, when all went well
   return text
+}
+
+async function* decode(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>, type: string) {
+  let decoder: ReturnType<typeof pageDecoder> | undefined
+  for await (const chunk of chunks) {
+    decoder ??= pageDecoder(chunk, type)
+    yield decoder.decode(chunk, { stream: true })
+  }
 }
 
 /** What follows, perhaps without an end, is not waited for. */
