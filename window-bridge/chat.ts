@@ -198,6 +198,8 @@ export type ChatConversation = {
   model: string | null
   createdAt: number
   updatedAt: number
+  /** In which it works, once that is settled. */
+  folder?: string
 }
 
 /** A message as a tab shows it. The last fields are the pages' own and come back as they were given. */

@@ -162,6 +162,7 @@ const isConversation = recordOf<ChatConversation>({
   model: optional(isText) as Check<string | null>,
   createdAt: isNumber,
   updatedAt: isNumber,
+  folder: optional(isText),
 })
 
 const isMessage = recordOf<Pick<ChatMessageRecord, 'id' | 'role' | 'content' | 'timestamp'>>({

@@ -46,7 +46,9 @@ const kept: ChatMessageRecord[] = [
   }),
 ]
 test('a chat comes back as it was saved, also after a restart', () => {
-  db.saveConversation({ id: 'chat', title: 'Files', model: null, createdAt: 1, updatedAt: 2 })
+  for (const folder of [{ folder: '/work' }, {}]) {
+    db.saveConversation({ id: 'chat', title: 'Files', model: null, createdAt: 1, updatedAt: 2, ...folder })
+  }
   for (const record of kept) db.saveMessage('chat', record)
   db.saveMessage('chat', message('unadorned', { attachments: [], timestamp: 1_005 }))
   for (const isWithdrawn of [false, true]) db.saveMessage('chat', message('error', { role: 'system', isWithdrawn }))
@@ -58,6 +60,7 @@ test('a chat comes back as it was saved, also after a restart', () => {
     model: null,
     createdAt: 1,
     updatedAt: NOW,
+    folder: '/work',
   })
 })
 

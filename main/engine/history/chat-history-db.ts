@@ -15,7 +15,7 @@ const LOCK_TIMEOUT_MS = 200
 const MAX_TITLE_LENGTH = 80
 const NEWEST_FIRST = `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
   WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC`
-const CONVERSATION = 'id, title, model, created_at AS createdAt, updated_at AS updatedAt'
+const CONVERSATION = 'id, title, model, created_at AS createdAt, updated_at AS updatedAt, folder'
 
 type Dependencies = {
   /** The file of the mounted account. */
@@ -55,14 +55,15 @@ export class ChatHistoryDb {
 
   // ---- conversations
 
-  /** One that is stored already keeps the time of its creation. */
-  saveConversation({ id, title, model, createdAt, updatedAt }: ChatConversation): void {
+  /** One that is stored already keeps the time of its creation, and its folder when none is given. */
+  saveConversation({ id, title, model, createdAt, updatedAt, folder }: ChatConversation): void {
     this.#file.use((db) =>
       prepareOnce(
         db,
-        `INSERT INTO conversations (id, title, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
-         ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at`,
-      ).run(id, title ?? null, model ?? null, createdAt, updatedAt),
+        `INSERT INTO conversations (id, title, model, created_at, updated_at, folder) VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at,
+           folder = coalesce(excluded.folder, folder)`,
+      ).run(id, title ?? null, model ?? null, createdAt, updatedAt, folder ?? null),
     )
   }
 
@@ -180,7 +181,7 @@ export class ChatHistoryDb {
 
   #conversations(condition: string, value: string | number): ChatConversation[] {
     const rows = this.#file.use((db) => db.prepare(`SELECT ${CONVERSATION} FROM conversations ${condition}`).all(value))
-    return rows.map((row) => ({ ...row }) as ChatConversation)
+    return rows.map(({ folder, ...row }) => ({ ...row, ...(folder !== null && { folder }) }) as ChatConversation)
   }
 
   /** Messages without their conversation would never be shown again. */

@@ -6,7 +6,8 @@ const SCHEMA = `
     title TEXT,
     model TEXT,
     created_at INTEGER NOT NULL,
-    updated_at INTEGER NOT NULL
+    updated_at INTEGER NOT NULL,
+    folder TEXT
   );
   CREATE TABLE IF NOT EXISTS messages (
     id TEXT PRIMARY KEY,
@@ -23,4 +24,6 @@ const SCHEMA = `
 
 export function createChatTables(db: DatabaseSync): void {
   db.exec(SCHEMA)
+  const columns = db.prepare("SELECT name FROM pragma_table_info('conversations')").all()
+  if (!columns.some(({ name }) => name === 'folder')) db.exec('ALTER TABLE conversations ADD COLUMN folder TEXT') // it came later
 }

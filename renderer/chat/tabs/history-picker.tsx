@@ -8,9 +8,8 @@ export function HistoryPicker() {
   const { trigger, popUp } = usePopUp()
   const { conversations, loading, load } = useRecentConversations()
   const isExpanded = useSessionStore((state) => state.isExpanded)
-  const projectPath = useSessionStore((state) => projectPathOf(activeTab(state), state))
+  const activeFolder = useSessionStore((state) => projectPathOf(activeTab(state), state))
   const { closeBrowserPanel, resumeSession } = useSessionStore.getState()
-  const folder = folderName(projectPath)
   const toggle = () => {
     if (!popUp.open) {
       closeBrowserPanel()
@@ -32,15 +31,18 @@ export function HistoryPicker() {
         {loading && <Loading text="Loading..." />}
         {!loading && conversations.length === 0 && <Loading text="No previous sessions found" />}
         {!loading &&
-          conversations.map(({ id, title, updatedAt }) => (
-            <MenuRow
-              key={id}
-              icon={icons.chat}
-              label={title || folder || id.slice(0, 8)}
-              hint={[formatTimeAgo(new Date(updatedAt).toISOString()), folder].filter(Boolean).join(' · ')}
-              onChoose={() => void resumeSession(id, resumedTitle(title, folder), projectPath)}
-            />
-          ))}
+          conversations.map(({ id, title, updatedAt, folder = activeFolder }) => {
+            const name = folderName(folder)
+            return (
+              <MenuRow
+                key={id}
+                icon={icons.chat}
+                label={title || name || id.slice(0, 8)}
+                hint={[formatTimeAgo(new Date(updatedAt).toISOString()), name].filter(Boolean).join(' · ')}
+                onChoose={() => void resumeSession(id, resumedTitle(title, name), folder)}
+              />
+            )
+          })}
       </Menu>
     </>
   )

@@ -29,7 +29,7 @@ export function createRecentConversations(bridge: Pick<ChatBridge, 'chatListConv
   }))
 }
 
-/** Where a conversation goes on when it is reopened from the active tab. */
+/** Where a conversation goes on whose own folder is not known, when it is reopened from the active tab. */
 export function projectPathOf(tab: SessionTab | undefined, { staticInfo }: Pick<SessionState, 'staticInfo'>): string {
   const folder = tab?.workingDirectory
   return (tab?.hasChosenDirectory && folder) || staticInfo?.homePath || folder || '~'

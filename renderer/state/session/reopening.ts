@@ -89,20 +89,21 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
     const health = await answerOf(this.#tarvio.tabHealth())
     for (const { tabId, alive } of health?.tabs ?? []) {
       const conversation = alive ? await answerOf(this.#tarvio.chatGetConversation(tabId)) : undefined
-      if (conversation) await this.resumeSession(tabId, conversation.title)
+      if (conversation) await this.resumeSession(tabId, conversation.title, conversation.folder)
     }
   }
 
   loadPersistedConversations = async (): Promise<void> => {
     const listed = (await answerOf(this.#tarvio.chatListConversations(RECENT_CONVERSATIONS))) ?? []
     const loaded = await Promise.all(
-      listed.map(async ({ id, title, model }) => {
+      listed.map(async ({ id, title, model, folder }) => {
         const messages = withInterruption((await this.#loadMessages(id)) ?? [])
         return makeLocalTab({
           id,
           title: title || DEFAULT_TAB_TITLE,
           sessionModel: model,
           rememberedPrompts: [],
+          ...(folder && { workingDirectory: folder, hasChosenDirectory: true }),
           ...reopened(messages),
         })
       }),

@@ -90,8 +90,9 @@ export class ConversationSaver {
   }
 
   /** The database itself notes when a message was added. */
-  #takeOverConversation({ id, title, sessionModel, messages }: SessionTab): void {
-    const facts = JSON.stringify([title, sessionModel])
+  #takeOverConversation({ id, title, sessionModel, messages, ...tab }: SessionTab): void {
+    const folder = tab.hasChosenDirectory ? tab.workingDirectory : undefined
+    const facts = JSON.stringify([title, sessionModel, folder])
     if (this.#knownFacts.get(id) === facts) return
     this.#knownFacts.set(id, facts)
     const now = Date.now()
@@ -101,6 +102,7 @@ export class ConversationSaver {
       model: sessionModel,
       createdAt: messages[0]?.timestamp ?? now,
       updatedAt: now,
+      ...(folder && { folder }),
     }
     const send = () => this.#bridge.chatSaveConversation(conversation)
     this.#unstored.set(id, { operation: 'chatSaveConversation', send, isUnderWay: false })
