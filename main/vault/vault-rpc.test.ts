@@ -61,10 +61,12 @@ test('an endless request is refused without being kept', async (t) => {
 })
 
 test('only the user can open the socket, and it goes with the server', async (t) => {
-  const { vaultRpc, client, socketPath } = await createTestVault(t)
+  const { vaultRpc, client, socketPath, memories } = await createTestVault(t)
   assert.equal(lstatSync(socketPath).mode & 0o777, 0o600)
+  const endless = t.mock.method(memories, 'askThread', () => new Promise(() => {}))
   const unanswered = client.call('vault.lint')
   await client.call('vault.read', { scope: 'user', scopeId: 'user', key: 'any' }) // answered at once, so the lint has begun
+  endless.mock.restore()
   vaultRpc.stopVaultRpc()
   assert.equal(existsSync(socketPath), false) // at once: the process may be ending
   await assert.rejects(unanswered, { code: -32010, message: 'socket closed' })
