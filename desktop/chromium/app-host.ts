@@ -45,7 +45,8 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
     onOpenUrl: () => {}, // an address arrives as an argument of a second start
     startCommand() {
       const { userDataFolder } = host
-      return selfCommand(userDataFolder === defaultUserDataFolder() ? [] : ['--tarvio-user-data', userDataFolder])
+      const isUsual = userDataFolder === defaultUserDataFolder()
+      return withOwnBrowser(selfCommand(isUsual ? [] : ['--tarvio-user-data', userDataFolder]))
     },
     selfCommand,
     scriptCommand: (script, args, flags = []) => launchNode([...flags, script, ...args]),
@@ -55,6 +56,13 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
 
 function launchNode(args: string[]): Launch {
   return { command: process.execPath, args: [...process.execArgv, ...args], env: {} }
+}
+
+/** The user may have named it only for their terminal, and without it there would be no window. */
+function withOwnBrowser(launch: Launch): Launch {
+  const { CHROME_PATH } = process.env
+  if (!CHROME_PATH) return launch
+  return { ...launch, command: 'env', args: [`CHROME_PATH=${CHROME_PATH}`, launch.command, ...launch.args] }
 }
 
 function defaultUserDataFolder(): string {

@@ -63,8 +63,9 @@ test('the app is claimed as the program for its addresses, with the folder that 
   app.userDataFolder = '/data'
   assert.ok(app.claimScheme('tarvio'))
   assert.match(entry(), /^Exec=.* --tarvio-user-data \/data %u$/m)
+  process.env.CHROME_PATH = '/my/chrome'
   system.setOpenAtLogin(true)
-  assert.match(readFileSync(LOGIN_ENTRY, 'utf8'), /^Exec=.* --tarvio-user-data \/data$/m)
+  assert.match(readFileSync(LOGIN_ENTRY, 'utf8'), /^Exec=env CHROME_PATH=\/my\/chrome .* --tarvio-user-data \/data$/m)
 })
 
 /** Notes its arguments and the account variable it was started with. */
