@@ -20,6 +20,7 @@ const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = 
   [{ workingDirectory: ' /home/ann ' }, ['workingDirectory'], { workspace: { projectPath: '/home/ann' } }],
   [{ workingDirectory: '' }, ['workingDirectory'], { workspace: {} }],
   [{ adapterType: 'gemini_local' }, ['adapterType', 'model'], { model: 'gemini-2.5-flash' }],
+  [{ name: 'Ann\n## Orders' }, ['name'], { name: 'Ann ## Orders' }],
   [{ parentAgentId: 'bob', name: 'Ann' }, ['name', 'parentAgentId'], { parentAgentId: 'bob' }],
 ]
 

@@ -1,5 +1,6 @@
 /** Changes an agent's record as the user, or an agent, asks for it. */
 import { isDeepStrictEqual } from 'node:util'
+import { oneLine } from '../../../../window-bridge/one-line.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import { createCompletionTrigger, createCronTriggers } from './agent-defaults.ts'
@@ -46,7 +47,7 @@ export function applyAgentPatch(
   set('model', patch.model)
   set('adapterType', patch.adapterType)
   if (patch.schedule !== undefined && changeSchedule(config, patch.schedule, now)) changed.push('schedule')
-  set('name', patch.name)
+  set('name', patch.name && oneLine(patch.name)) // it stands in the prompts of others
   if (parent !== undefined && parent !== (config.parentAgentId ?? '')) {
     if (parent) config.parentAgentId = parent
     else delete config.parentAgentId
