@@ -75,7 +75,10 @@ export function createCommandActions(
       const found = offered.find(({ id, label }) => [id, label].some((name) => name.toLowerCase().includes(wanted)))
       if (found) choose(found.id)
       const labels = offered.map(({ label }) => label).join(', ')
-      tell(found ? `Model switched to ${found.label}` : `Unknown model "${word}". Available: ${labels}`)
+      const others = labels
+        ? `Available: ${labels}`
+        : 'There is no other yet; add one in the list of models below the chat.'
+      tell(found ? `Model switched to ${found.label}` : `Unknown model "${word}". ${others}`)
     },
   }
 }

@@ -192,6 +192,14 @@ test('after /skills the menu lists the skills alone, and a chosen one begins the
 
 const qwen = { model: 'qwen3.5:9b', provider: 'Ollama', providerId: 'tarvio-ollama', type: 'ollama' }
 
+test('who has no model to switch to is told where to add one', async () => {
+  const { type, press, shown } = openComposer({}, { 'dori:get-available-models': [] })
+  type('/model Nope')
+  press('Enter')
+  await settled()
+  assert.match(shown()[0]!, /Unknown model "Nope"\. There is no other yet; add one/)
+})
+
 test('the model can be switched by a part of its name, also while the tab is busy', async () => {
   const { composer, type, press, shown, store } = openComposer({}, { 'dori:get-available-models': [qwen] })
   type('Hello')
