@@ -1,6 +1,7 @@
 /** What models look at is smaller still. Some services take no more than 5 MB or 8,000 pixels, and others less of each. */
 const MAX_SIDE = 2_000
-const MAX_BYTES = 2_000_000
+/** No picture is larger once it was made smaller: it would be sent again and again. */
+const MAX_BYTES = 3_000_000
 
 /** Null for one that is small already. Rejects for one that cannot be read. */
 export async function smallerPicture(picture: Buffer): Promise<Buffer | null> {
