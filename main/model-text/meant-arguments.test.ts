@@ -11,6 +11,7 @@ const properties = {
   record: { type: 'object' },
   clearable: { anyOf: [{ type: 'string' }, { type: 'null' }] },
   several: { type: ['array', 'null'] },
+  nullable: { type: 'string', nullable: true },
   open: {},
   channel_id: { type: 'string' },
   choice: { type: 'string', enum: ['support', 'stand_aside'] },
@@ -22,8 +23,8 @@ const cases: [written: object, meant: object][] = [
     { flag: false, count: 2.5, whole: 30, list: ['a', 'b'], record: { a: 1 }, several: [] },
   ],
   [
-    { text: null, flag: null, list: '', clearable: null, open: null },
-    { clearable: null, open: null },
+    { text: null, flag: null, list: '', clearable: null, nullable: null, open: null },
+    { clearable: null, nullable: null, open: null },
   ],
   [
     { channelId: 'a', Choice: 'STAND ASIDE' },
@@ -32,7 +33,7 @@ const cases: [written: object, meant: object][] = [
   [{ channelId: 'a', channel_id: 'b', choice: 'against' }, null!],
   [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
   [{ list: 'a' }, { list: ['a'] }],
-  [{ flag: 'maybe', count: '60s', record: '[1]' }, null!],
+  [{ flag: 'maybe', count: '60s', whole: '1234567890123456789', record: '[1]' }, null!],
 ]
 
 test('arguments are read as what they are meant to be', () => {

@@ -39,8 +39,9 @@ const withoutSpelling = (word: string) => word.replace(/[\s_-]/g, '').toLowerCas
 
 function typesOf(schema: unknown): unknown[] {
   if (!isRecord(schema)) return []
-  const { type, anyOf, oneOf } = schema
-  if (type !== undefined) return [type].flat()
+  const { type, anyOf, oneOf, nullable, enum: choices } = schema
+  const mayBeNull = nullable === true || (Array.isArray(choices) && choices.includes(null))
+  if (type !== undefined) return [type, mayBeNull ? 'null' : []].flat()
   return [anyOf, oneOf].flatMap((branches) => (Array.isArray(branches) ? branches.flatMap(typesOf) : []))
 }
 
@@ -48,6 +49,7 @@ function readText(text: string, types: unknown[]): unknown {
   const value = parseJson(/^\s*(true|false)\s*$/i.test(text) ? text.toLowerCase() : text)
   const type = Array.isArray(value) ? 'array' : typeof value
   const isMeant = types.includes(type) || (type === 'number' && types.includes('integer'))
-  if (isMeant && value !== null) return value
+  const isExact = typeof value !== 'number' || Math.abs(value) <= Number.MAX_SAFE_INTEGER // longer ids would change
+  if (isMeant && isExact && value !== null) return value
   return types.includes('array') ? [text] : text // its only entry
 }
