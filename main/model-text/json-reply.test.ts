@@ -13,6 +13,7 @@ const replies: [what: string, reply: string, record: object | undefined][] = [
   ['with comments', '{\n  "status": "fail", // not "pass"\n  /* {} */\n}', verdict],
   ['with a comma too many and line breaks in a text', '{"html":"<p>//a,\n\t}\\"</p>",}', { html: '<p>//a,\n\t}"</p>' }],
   ['behind a list', '["{"] {"status":"fail"}', verdict],
+  ['behind many sources', `Sources: ${'[1] '.repeat(20)}{"status":"fail"}`, verdict],
   ['that breaks off', 'So: {"inner":{"status":"fail"},"html":"<p>', undefined],
   ['that is none', "I am sorry, I can't help with that :-{", undefined],
 ]

@@ -1,7 +1,7 @@
 import { parseJson } from '../parse-json.ts'
 
-/** More than any model writes brackets before its answer. Each of them has the rest of the text read. */
-const MAX_TRIES = 10
+/** More than any model writes brackets before its answer that hold no JSON. Each of them may have the rest of the text read. */
+const MAX_UNREADABLE = 10
 
 /**
  * What a model answers when it was asked for JSON: the first value of the wanted kind. Many put it into a code fence or say
@@ -11,12 +11,13 @@ export function parseJsonReply<Value>(text: string, isWanted: (value: unknown) =
   const whole = parseWrittenJson(text)
   if (isWanted(whole)) return whole
   let from = 0
-  for (let tries = 0; tries < MAX_TRIES; tries++) {
+  for (let unreadable = 0; unreadable < MAX_UNREADABLE; ) {
     const start = from + text.slice(from).search(/[{[]/)
     const end = start < from ? null : findEnd(text, start)
     if (end === null) return undefined
     const value = parseWrittenJson(text.slice(start, end))
     if (isWanted(value)) return value
+    if (value === undefined) unreadable++
     from = value === undefined ? start + 1 : end
   }
   return undefined
