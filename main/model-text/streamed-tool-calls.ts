@@ -156,7 +156,8 @@ function beginsAnother({ id, name, text }: ToolCallPiece, known: StreamedToolCal
 
 /** Some servers send the whole call again at its end, and others write the object as a text once more. */
 function newArguments({ text }: ToolCallPiece, { allArguments, mayBeComplete }: StreamedToolCall): string {
-  if (mayBeComplete && /^\s*\{/.test(text) && parseToolArguments(allArguments)) return ''
+  const isWhole = mayBeComplete && /^\s*\{/.test(text) && parseToolArguments(text) !== undefined
+  if (isWhole && parseToolArguments(allArguments)) return ''
   const inner = !allArguments && text.startsWith('"') ? parseJson(text) : undefined
   return isText(inner) && parseToolArguments(inner) ? inner : text
 }
