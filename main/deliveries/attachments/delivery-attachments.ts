@@ -4,7 +4,7 @@
  */
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { extname, join } from 'node:path'
+import { extname, join, resolve, sep } from 'node:path'
 import type { DeliveryAttachment } from '../../../window-bridge/deliveries.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isFileName } from '../../files/is-file-name.ts'
@@ -40,6 +40,11 @@ export class DeliveryAttachments {
   attachmentFilePath(ownerId: string, attachmentId: string, thumbnail = false): string {
     if (!isFileName(attachmentId)) throw new Error('attachment path escapes container')
     return join(this.#folderOf(ownerId), thumbnail ? `${attachmentId}.thumb.jpg` : attachmentId)
+  }
+
+  /** Agents are told these paths, and may read there. */
+  holds(path: string): boolean {
+    return resolve(path).startsWith(resolve(this.#dependencies.locateFolder()) + sep)
   }
 
   async storeDeliveryAttachment(ownerId: string, file: NewAttachment): Promise<DeliveryAttachment> {

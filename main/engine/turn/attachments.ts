@@ -77,7 +77,7 @@ export class ImageBlocks {
     for (const image of images) {
       const check = this.#check(image)
       if (!check.ok) continue
-      const picture = Buffer.from(check.dataUrl.slice(check.dataUrl.indexOf(',')), 'base64')
+      const picture = Buffer.from(check.dataUrl.slice(check.dataUrl.indexOf(',') + 1), 'base64')
       const smaller = await smallerPicture(picture).catch(() => null)
       if (!smaller) continue
       const dataUrl = `data:image/jpeg;base64,${smaller.toString('base64')}`

@@ -12,6 +12,7 @@ import { createFileTools } from './file-tools.ts'
 
 const dependencies = {
   fetch,
+  deliveryAttachments: { holds: (path: string) => path === '/etc/hostname' },
   channelFileBridge: { autoLinkAgentFile: async () => ({ ok: true }) as never },
   environment: { PATH: process.env.PATH, OPENAI_API_KEY: 'key', PLAIN: 'plain' },
   platform: process.platform,
@@ -24,6 +25,7 @@ const inFolder: Case[] = [
   ['file_read', { path: '../secrets.txt' }, 'Error: Path traversal denied'],
   ['file_read', { path: 'sub/../../x' }, 'Error: Path traversal denied'],
   ['file_read', { path: '/etc/hosts' }, 'Error: Path traversal denied'],
+  ['file_read', { path: '/etc/hostname' }, /^\w/],
   ['file_read', { path: 'sub/../here.txt' }, 'é'],
   ['file_read', { path: 'long.txt' }, `${'a'.repeat(10_240)}\n[truncated]`],
   ['file_read', { path: 'huge' }, /^Error: Binary file/],

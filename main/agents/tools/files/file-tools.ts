@@ -2,6 +2,7 @@
 import { resolve } from 'node:path'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
+import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { binaryFileError } from '../../../files/binary-file.ts'
@@ -33,13 +34,15 @@ const SHOWN_OF_COMMAND = 80
 
 type Dependencies = {
   fetch: typeof fetch
+  /** What the user has sent. */
+  deliveryAttachments: Pick<DeliveryAttachments, 'holds'>
   channelFileBridge: Pick<ChannelFileBridge, 'autoLinkAgentFile'>
   environment: NodeJS.ProcessEnv
   platform: NodeJS.Platform
   log: (message: string) => void
 }
 
-export function createFileTools({ fetch, environment, platform, ...dependencies }: Dependencies) {
+export function createFileTools({ fetch, deliveryAttachments, environment, platform, ...dependencies }: Dependencies) {
   return {
     network_fetch: tellingFailures(async ({ url, method = 'GET', body }, { run }) => {
       const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
@@ -48,9 +51,10 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
       return readAnswerStart(await tellingDoubt(answer, 'The service', textOf(method)), MAX_ANSWER_LENGTH)
     }, describeFetchFailure),
 
-    file_read: tellingFailures(async ({ path }, setting) =>
-      readFileStart(resolveWithin(path, setting), MAX_FILE_LENGTH, setting),
-    ),
+    file_read: tellingFailures(async ({ path }, setting) => {
+      const isSent = deliveryAttachments.holds(textOf(path))
+      return readFileStart(isSent ? textOf(path) : resolveWithin(path, setting), MAX_FILE_LENGTH, setting)
+    }),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
       const file = resolveWithin(path, setting)
