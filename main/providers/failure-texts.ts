@@ -98,6 +98,14 @@ function unreachableText(name: string, isOwnServer = false): string {
   return `Can't reach ${name}. ${whatToDo}`
 }
 
+/** A Wi-Fi that wants a sign-in, a company that reads along, or a wrong clock. */
+function untrustedText(name: string): string {
+  return (
+    `Can't reach ${name} safely: its certificate is not trusted here. Sign in to the Wi-Fi in your browser, see whether ` +
+    "this computer's clock is right, or have your company's certificate installed."
+  )
+}
+
 function spentCreditText(name: string): string {
   return `Your quota on ${name} is used up. Check your plan and billing there, or switch to a different model.`
 }
@@ -152,7 +160,10 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
   if (limited.length > 0 && limited.every((entry) => entry.offline)) {
     // The user's own server may be down while the internet is there.
     const isOwnServer = limited.every(({ id, baseURL }) => isCustomEndpoint(id) && isOnPrivateHost(baseURL))
-    const message = hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : unreachableText(names(limited), isOwnServer)
+    const reason = limited.some((entry) => entry.untrusted)
+      ? untrustedText(names(limited))
+      : unreachableText(names(limited), isOwnServer)
+    const message = hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : reason
     const retryAt = Math.min(...limited.map((entry) => entry.rateLimitedUntil ?? now))
     return { kind: 'none', message, retryAtIso: new Date(retryAt).toISOString() }
   }

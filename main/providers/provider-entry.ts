@@ -31,6 +31,8 @@ export type ProviderEntry = {
   authFailed?: boolean
   /** Why it is limited, when it is no mere rate limit. */
   offline?: boolean
+  /** It is, because something answers there whose certificate is not trusted. */
+  untrusted?: boolean
   quotaExhausted?: boolean
   /** The user can pay at any moment, so it is soon tried again. */
   creditSpent?: boolean

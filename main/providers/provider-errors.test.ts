@@ -127,6 +127,8 @@ test('a provider that cannot be reached counts as offline', async () => {
   for (const error of [refused, reset]) {
     assert.equal(classifyProviderError(error, 'user-openai', 'm').kind, 'offline')
   }
+  const portal = Object.assign(new TypeError('fetch failed'), { cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } })
+  assert.partialDeepStrictEqual(classifyProviderError(portal, 'user-openai', 'm'), { isUntrusted: true })
   const offline = new ProviderError(classifyProviderError(refused, 'tarvio-ollama', 'm'))
   assert.equal(offline.message, "You're offline — or Ollama isn't running.")
   assert.equal(classifyProviderError('a thrown text', 'user-openai', 'm').kind, 'unknown')

@@ -19,7 +19,7 @@ export type ProviderErrorInfo =
   | Failure<'auth_failed', { status: number }>
   | Failure<'model_not_found', { model: string; status: number }>
   | Failure<'server_error', { status: number; message: string }>
-  | Failure<'offline', { underlying: string }>
+  | Failure<'offline', { underlying: string; isUntrusted: boolean }>
   | Failure<'unknown', { raw: unknown }>
 
 const QUOTA_WORDS =
@@ -47,6 +47,8 @@ const NETWORK_CODES: unknown[] = [
   'ETIMEDOUT',
   'EAI_AGAIN',
 ]
+/** Of OpenSSL. Agents keep only the message of an error, which ends with its code. */
+const CERTIFICATE_CODES = /CERT|UNABLE_TO_VERIFY/
 const MAX_CAUSE_DEPTH = 5
 const MAX_QUOTED_LENGTH = 200
 /** A provider may answer with a whole page, and the tests for words get slow on long texts. */
@@ -89,7 +91,10 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   if (status && [405, 500, 502, 503].includes(status)) {
     return { kind: 'server_error', providerId, status, message: text.slice(0, MAX_QUOTED_LENGTH) }
   }
-  if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, MAX_QUOTED_LENGTH) }
+  if (isNetworkError(error)) {
+    const isUntrusted = [text, ...codesOf(error)].some((place) => CERTIFICATE_CODES.test(String(place)))
+    return { kind: 'offline', providerId, underlying: text.slice(0, MAX_QUOTED_LENGTH), isUntrusted }
+  }
   return { kind: 'unknown', providerId, raw: error }
 }
 
@@ -150,13 +155,18 @@ function parseRetryAfter(headers: unknown): number | undefined {
 }
 
 function isNetworkError(error: unknown): boolean {
-  let cause = error
-  for (let depth = 0; depth < MAX_CAUSE_DEPTH; depth++) {
-    if (NETWORK_CODES.includes(member(cause, 'code'))) return true
-    cause = member(cause, 'cause')
-  }
+  if (codesOf(error).some((code) => NETWORK_CODES.includes(code))) return true
   const message = String(member(error, 'message') ?? '')
   return /^connection error\b/i.test(message) || /fetch failed/i.test(message)
+}
+
+/** Also those of its causes. */
+function codesOf(error: unknown): unknown[] {
+  const codes: unknown[] = []
+  for (let cause = error; cause && codes.length < MAX_CAUSE_DEPTH; cause = member(cause, 'cause')) {
+    codes.push(member(cause, 'code'))
+  }
+  return codes
 }
 
 function member(value: unknown, ...path: string[]): unknown {

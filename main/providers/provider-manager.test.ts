@@ -190,6 +190,8 @@ test('the user reads why no provider can serve a model', () => {
   manager.registerCustomApi(endpoint('Router', { baseUrl: 'https://router.example/v1', modelId: 'theirs' }))
   manager.reportOffline('custom-api:Router', { model: 'theirs' })
   assert.equal(messageFor('theirs'), "Can't reach Router. Check your connection.")
+  manager.reportOffline('custom-api:Router', { model: 'theirs', isUntrusted: true })
+  assert.match(toFriendlyErrorMessage(messageFor('theirs')), /^Can't reach Router safely: its certificate/)
 })
 
 test('saved keys are encrypted where the system can do that, and survive a restart either way', () => {

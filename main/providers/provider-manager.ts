@@ -272,10 +272,10 @@ export class ProviderManager {
     }
   }
 
-  reportOffline(id: string, { model }: { model: string }): void {
+  reportOffline(id: string, { model, isUntrusted = false }: { model: string; isUntrusted?: boolean }): void {
     if (!this.hasProvider(id) || isLocalCall(id, model)) return
     const rateLimitedUntil = this.#dependencies.now() + OFFLINE_MS
-    this.#update(id, { rateLimited: true, rateLimitedUntil, ...NO_REASON, offline: true })
+    this.#update(id, { rateLimited: true, rateLimitedUntil, ...NO_REASON, offline: true, untrusted: isUntrusted })
     this.#dependencies.log(`[providers] ${id} marked offline for ${OFFLINE_MS / SECOND_MS}s`)
   }
 
@@ -321,7 +321,7 @@ export class ProviderManager {
   }
 }
 
-const NO_REASON = { offline: false, quotaExhausted: false, creditSpent: false, upgradeUrl: undefined }
+const NO_REASON = { offline: false, untrusted: false, quotaExhausted: false, creditSpent: false, upgradeUrl: undefined }
 const UNTRIED = { isActive: true, rateLimited: false, failCount: 0 }
 
 function findModel({ models }: ProviderEntry, model: string): string | undefined {

@@ -195,7 +195,7 @@ export class CompletionTransport {
         if (isSameAccount) providerManager.reportRateLimit(providerId, { ...info, model })
         break
       case 'offline':
-        providerManager.reportOffline(providerId, { model })
+        providerManager.reportOffline(providerId, { ...info, model })
         break
       case 'auth_failed':
         if (providerId === OLLAMA_PROVIDER_ID) throw failure

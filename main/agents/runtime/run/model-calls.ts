@@ -158,10 +158,10 @@ export class ModelCalls {
     const { providerManager } = this.#dependencies
     if (providerId === OLLAMA_PROVIDER_ID) return
     if (status === 401) providerManager.reportAuthFailed(providerId)
-    const { kind } = classifyProviderError({ status, message }, providerId, model)
+    const failure = classifyProviderError({ status, message }, providerId, model)
     // Once for a whole team: those who wait for the end of it would wait on with each report.
     const isKnown = providerManager.getPauseMs(providerId, model) > 0
-    if (kind === 'offline' && !isKnown) providerManager.reportOffline(providerId, { model })
+    if (failure.kind === 'offline' && !isKnown) providerManager.reportOffline(providerId, { ...failure, model })
   }
 
   #locate(modelId: string): Endpoint {
