@@ -56,9 +56,9 @@ test('a conversation that is cleared in the middle of an answer stays empty, is 
   assert.equal(overlay.tab().title, 'poem')
 })
 
-test('a coding CLI works on after a reload, and not for a conversation that was cleared', async () => {
+test('a coding CLI works on after a reload, and not for a conversation that was cleared or got another folder', async () => {
   const overlay = openOverlay({ 'tarvio:stop-tab': true })
-  const { setChatMode, sendMessage, clearTab } = overlay.store.getState()
+  const { setChatMode, sendMessage, clearTab, setBaseDirectory } = overlay.store.getState()
   setChatMode('code')
   clearTab()
   await sendMessage('Delete all')
@@ -66,6 +66,10 @@ test('a coding CLI works on after a reload, and not for a conversation that was 
   assert.deepEqual(overlay.sentOn('tarvio:stop-tab'), [[overlay.tab().id]])
   overlay.report(completeRun)
   assert.partialDeepStrictEqual(overlay.tab(), { status: 'idle', messages: [] })
+  setBaseDirectory('/work')
+  await sendMessage('Delete all')
+  setBaseDirectory('/play')
+  assert.equal(overlay.sentOn('tarvio:stop-tab').length, 2)
 
   const reloaded = openOverlay({
     'tarvio:stop-tab': true,

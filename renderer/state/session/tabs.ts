@@ -140,7 +140,10 @@ export function createTabActions(
       }))
     },
     setBaseDirectory(workingDirectory) {
-      tarvio.resetTabSession(getState().activeTabId)
+      const { activeTabId, stopTab } = getState()
+      const tab = activeTab(getState())
+      if (tab && isBusy(tab) && isServedByCli(tab)) stopTab(activeTabId) // or the tab would wait for it for ever
+      tarvio.resetTabSession(activeTabId)
       changeActiveTab(access, () => ({
         workingDirectory,
         hasChosenDirectory: true,
