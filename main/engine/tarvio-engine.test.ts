@@ -194,11 +194,11 @@ for (const { rule, models, asked } of pictures) {
 
 test('a full disk is told once and stops nothing', async (t) => {
   const { engine, outside, files, eventsOfType } = await createTestEngine(t, { tools: [tool('work', () => ({}))] })
-  files.failure = new Error('no space left on device')
+  files.failure = new Error('ENOSPC: no space left on device, write')
   outside.on(MODEL, chat([call('work')]), strict(chat(['Done.'])))
   assert.deepEqual(await engine.sendMessage(ask('Work')), { result: 'Done.' })
   const texts = eventsOfType('text_chunk').map(({ text }) => text.trim())
-  assert.deepEqual(texts, ['[This conversation could not be saved on this computer: no space left on device]', 'Done.'])
+  assert.deepEqual(texts, ['[This conversation could not be saved on this computer: The disk is full]', 'Done.'])
 })
 
 test('a conversation of 10,000 messages is accepted, and saved for each new message but not while text streams', async (t) => {

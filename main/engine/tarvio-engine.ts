@@ -14,6 +14,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
 import type { MediaInToolOutput } from '../model-text/media-in-tool-output.ts'
 import { withoutQuotedFiles } from '../model-text/quoted-text.ts'
+import { plainFailure } from '../plain-failure.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
 import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
 import type { ChatMemory } from './chat-memory.ts'
@@ -250,7 +251,7 @@ export class TarvioEngine {
       save: () => {
         const failure = this.#save(session)
         if (failure && isSaved) {
-          const text = `\n[This conversation could not be saved on this computer: ${failure}]\n`
+          const text = `\n[This conversation could not be saved on this computer: ${plainFailure(failure)}]\n`
           this.#emit(session, { type: 'text_chunk', text })
         }
         isSaved = !failure

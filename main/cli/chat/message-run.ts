@@ -1,6 +1,7 @@
 /** One message to a coding CLI that ends with its answer. It is stopped after a while, also at work. */
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { plainFailure } from '../../plain-failure.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
 import type { CliProcess } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -72,7 +73,7 @@ export class MessageRun {
         else if (end !== 'again') return end
       }
     } catch (error) {
-      return { type: 'error', message: errorMessage(error), isError: true }
+      return { type: 'error', message: plainFailure(errorMessage(error)), isError: true }
     } finally {
       clearTimeout(timer)
     }

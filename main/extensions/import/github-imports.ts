@@ -188,7 +188,7 @@ export class GitHubImports {
             const department = resolveDepartment(agent)
             await this.#importMember(agent, { ...spec, department, name: pickName(spec.name) }, orgId, result)
           } catch (error) {
-            result.failed.push({ discoveredId: agent.id, name: agent.name, error: errorMessage(error) })
+            result.failed.push({ discoveredId: agent.id, name: agent.name, error: plainFailure(errorMessage(error)) })
           }
         }
         onStatus({ phase: 'done', result })

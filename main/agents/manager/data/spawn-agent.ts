@@ -3,6 +3,7 @@ import type { SpawnAgentAnswer, SpawnAgentRequest } from '../../../../window-bri
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { plainFailure } from '../../../plain-failure.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
 import { createPlannedAgent, readCreationRequest } from '../record/loose-requests.ts'
@@ -62,6 +63,6 @@ function tellFirstRunFailed(
   { broadcastToWindows, now, log }: Dependencies,
 ) {
   log(`[spawn] First run failed for ${agentName}: ${errorMessage(error)}`)
-  const content = `First run failed: ${errorMessage(error)}`
+  const content = `First run failed: ${plainFailure(errorMessage(error))}`
   broadcastToWindows('tarvio:agent-activity', { agentId, agentName, color, timestamp: now(), type: 'error', content })
 }

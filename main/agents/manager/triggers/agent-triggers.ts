@@ -2,6 +2,7 @@
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentActiveTaskStore, ChannelStore } from '../../../channels/index.ts'
+import { plainFailure } from '../../../plain-failure.ts'
 import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
 import { getTimeZone } from '../../../time-zone.ts'
 import type { AgentConfig } from '../../agent-config.ts'
@@ -109,7 +110,7 @@ export class AgentTriggers {
         color: color || USUAL_COLOR,
         timestamp: now(),
         type: 'error',
-        content: `Scheduled run failed: ${errorMessage(error)}`,
+        content: `Scheduled run failed: ${plainFailure(errorMessage(error))}`,
       })
     })
   }
