@@ -12,7 +12,8 @@ export class ActsOfAnswer {
   isRepeated(name: string, args: object): boolean {
     const words = name.split(/[^a-zA-Z]+|(?<=[a-z])(?=[A-Z])/)
     const isChange = 'method' in args && CHANGES.includes(String(args.method).toUpperCase())
-    if (!isChange && !words.some((word) => ACTS.has(word.toLowerCase()))) return false
+    const isAct = words.some((word) => ACTS.has(word.toLowerCase())) && !/keys?$/i.test(name) // as in `send_keys`
+    if (!isChange && !isAct) return false
     const call = JSON.stringify([name, args])
     const isRepeated = this.#calls.has(call)
     this.#calls.add(call)

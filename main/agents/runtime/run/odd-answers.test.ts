@@ -121,17 +121,22 @@ test('a call that the model writes as text is carried out, unless it only repeat
   assert.deepEqual([looked, output], [['up'], `It says ${written('keys')}`])
 })
 
-test('what an agent sends twice in one answer is sent once', async (t) => {
+test('what an agent sends twice in one answer is sent once, unless it is a key', async (t) => {
   const sent: unknown[] = []
   const send = createTestTool('send_mail', async (_id, params) => {
     sent.push(params)
     return { content: [{ type: 'text', text: 'Sent.' }] }
   })
-  const { runtime, modelAnswers } = await createTestRuntime(t, { tools: [send] })
+  const press = createTestTool('send_keys', send.execute)
+  const { runtime, modelAnswers } = await createTestRuntime(t, { tools: [send, press] })
   const mail = { name: 'send_mail', args: { what: 'Hello' } }
-  modelAnswers(chat([mail, mail]), chat([mail]), chat(['Ready.']))
+  const key = { name: 'send_keys', args: { what: 'Tab' } }
+  modelAnswers(chat([mail, mail, key, key]), chat([mail]), chat(['Ready.']))
   await runtime.run('Write', FROM_USER)
-  assert.equal(sent.length, 2)
+  assert.deepEqual(
+    sent.map((params) => (params as typeof key.args).what),
+    ['Hello', 'Tab', 'Tab', 'Hello'],
+  )
 })
 
 test('long results do not keep an agent from answering, neither in the same run nor in later ones', async (t) => {
