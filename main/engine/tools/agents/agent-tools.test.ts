@@ -162,7 +162,9 @@ test('agents work when asked, and the chat can be stopped while they do', async 
   const context = { connector: 'telegram' as const, accountId: 'a', threadKey: 't' }
   const byPhone = { ...turn, externalContext: context }
   const long = 'x'.repeat(600)
-  assert.match((await call('run_agent', { agent_name: 'Ada', task: long }, byPhone)).output, /^x{500}\n\n\[\.\.\. cut/)
+  assert.partialDeepStrictEqual(await call('run_agent', { agent_name: 'Ada', task: long }, byPhone), {
+    ...{ output: 'x'.repeat(500), output_continued: 'x'.repeat(100) },
+  })
   assert.deepEqual(office.runs[0]?.options.externalContext, context)
   assert.deepEqual(await call('restart_agent', { agent_name: 'ada agent' }), {
     ...{ success: true, status: 'executed', output: 'writes', agent: 'Ada' },

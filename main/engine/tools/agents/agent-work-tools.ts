@@ -4,14 +4,13 @@ import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { noteOtherModel, readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
+import { cutText, markCut } from '../../../cut-text.ts'
 import { nameOf, textOf } from '../argument-values.ts'
-import { cutWithNote } from '../cut-with-note.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { type AgentToolKit, originOf, untilStopped } from './agent-tool-kit.ts'
 
 const SHOWN_OUTPUT = 500
-const CUT_OUTPUT =
-  '[... cut at 500 characters. read_dm_history shows more; the user reads all of it in the chat with the agent.]'
+const MAX_CONTINUATION = 8_000
 
 export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) => void) {
   const { agentManager, orgBoard } = kit.services
@@ -36,7 +35,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       if (!message.trim()) return { error: 'message is required.' }
       const reply = userMessages.messageAgent(id, message, originOf(turn))
       const { output } = requireAnswer(await untilStopped(reply, turn))
-      return { success: true, output: cutWithNote(output, SHOWN_OUTPUT, CUT_OUTPUT) }
+      return { success: true, ...showOutput(output) }
     }),
 
     run_agent: kit.tool(async (args, turn) => {
@@ -52,7 +51,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         return { success: true, agent, status: 'queued' }
       }
       const { output, tokensUsed } = requireAnswer(await untilStopped(run, turn))
-      return { success: true, agent, output: cutWithNote(output, SHOWN_OUTPUT, CUT_OUTPUT), tokensUsed }
+      return { success: true, agent, ...showOutput(output), tokensUsed }
     }),
 
     restart_agent: kit.tool(async (args, turn) => {
@@ -69,7 +68,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
             ...originOf(turn),
           })
       const { output } = requireAnswer(await untilStopped(run, turn))
-      return { success: true, status: 'executed', output: cutWithNote(output, SHOWN_OUTPUT, CUT_OUTPUT), agent: name }
+      return { success: true, status: 'executed', ...showOutput(output), agent: name }
     }),
 
     rename_agent: kit.tool((args) => {
@@ -105,4 +104,11 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       return { success: true, message: `Updated ${changed.join(', ')} for agent "${agent}".${note}`, changed }
     }),
   } satisfies ToolExecutors
+}
+
+/** No other tool shows what an agent has said in a run, so the chat would tell the user half of it. */
+function showOutput(text: string): { output: string; output_continued?: string } {
+  const output = cutText(text, SHOWN_OUTPUT)
+  const rest = text.slice(output.length)
+  return { output, ...(rest && { output_continued: markCut(rest, MAX_CONTINUATION) }) }
 }
