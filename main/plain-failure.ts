@@ -1,19 +1,23 @@
 /** Says in a user's words why a disk or the network has failed. The log keeps what the system said. */
 import { basename } from 'node:path'
+import { NO_CONNECTION } from '../window-bridge/result.ts'
 import { finalName } from './files/write-file-atomically.ts'
 
 const FULL = 'The disk is full'
-const NO_CONNECTION = 'No connection'
 const PLAIN_TEXTS: [RegExp, string][] = [
   [/\bnpm (?:error|ERR!) code ENOSPC\b[\s\S]*/g, FULL],
   [/\bnpm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONN[A-Z]+|ETIMEDOUT)\b[\s\S]*/g, NO_CONNECTION],
   [/\b(?:ENOSPC|EDQUOT): [^,\n]+(?:, \w+(?: '[^\n]*')?)?|\bdatabase or disk is full/g, FULL],
   [/\bcurl: \((?:5|6|7|28|35|52|56)\) [^\n]*/g, NO_CONNECTION],
   [/\bfetch failed: (?=\S)|\bcurl: \(\d+\) /g, ''],
-  [/\bfetch failed\b|\b(?:connect|getaddrinfo|read|write) E[A-Z_]+(?: [\w.:[\]-]+)?/g, NO_CONNECTION],
+  [/\bfetch failed\b/g, NO_CONNECTION],
+  [
+    /\b(?:connect|getaddrinfo|read|write) E(?:CONN|NOTFOUND|AI_|TIMEDOUT|HOST|NET|PIPE|ACCES)[A-Z]*\b(?: [\w.:[\]-]+)?/g,
+    NO_CONNECTION,
+  ],
 ]
 /** Such as "EACCES: permission denied, open '/home/ada/notes.txt'". */
-const FILE_FAILURE = /\bE[A-Z]{2,}: (\w)([^,\n]*), \w+(?: '([^\n]*)')?/g
+const FILE_FAILURE = /\bE(?!RROR)[A-Z]{2,}: ([a-z])([^,\n]*), \w+\b(?: '([^\n]*)'|(?! \w))/g
 
 export function plainFailure(text: string): string {
   const plain = PLAIN_TEXTS.reduce((written, [pattern, words]) => written.replace(pattern, words), text)

@@ -49,6 +49,7 @@ test('a page is told in plain words what a disk or the network has failed at', a
     ['curl: (22) The requested URL returned error: 500', 'The requested URL returned error: 500'],
     ['npm error code ENOTFOUND\nnpm error syscall getaddrinfo\nnpm error errno ENOTFOUND', 'No connection'],
     ['Agent names are unique', 'Agent names are unique'],
+    ['ERROR: Could not read EXCEL files, sorry', 'ERROR: Could not read EXCEL files, sorry'],
   ]
   const pages = new PageCallRegistry()
   const window = { gone: false } as AppWindow

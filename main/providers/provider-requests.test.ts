@@ -6,6 +6,7 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { FakeSystem } from '../../test/fakes/desktop-shell.ts'
 import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
 import type { ModelPullProgress } from '../../window-bridge/providers.ts'
+import { NO_CONNECTION } from '../../window-bridge/result.ts'
 import { PageCallRegistry } from '../app/page-calls.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import { LocalModels } from './local-models.ts'
@@ -77,6 +78,7 @@ test('the models of the local Ollama are listed, and none while it does not run'
   assert.equal(refreshes.length, 1)
   ollama.stop()
   assert.deepEqual(await ask('model:list-local'), [])
+  assert.deepEqual(await ask('model:pull', 'm'), { success: false, error: NO_CONNECTION })
 })
 
 test('a download reports its progress, however the lines are cut', async () => {

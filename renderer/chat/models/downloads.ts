@@ -1,5 +1,6 @@
 /** What the downloader offers and how it tells of a download. */
 import type { LocalModel, ModelPullProgress } from '../../../window-bridge/providers.ts'
+import { NO_CONNECTION } from '../../../window-bridge/result.ts'
 import { RECOMMENDED_LOCAL_MODELS, type RecommendedLocalModel } from '../../state/model-catalog.ts'
 
 const DOWNLOADER_OPEN_KEY = 'tarvio:picker-downloader-open'
@@ -34,7 +35,7 @@ export function describeDownload(progress: Omit<ModelPullProgress, 'modelName'> 
 }
 
 export function describeFailure(error: string): string {
-  return error === 'fetch failed'
+  return error === NO_CONNECTION
     ? 'This needs Ollama, a free program from ollama.com. Is it installed and running?'
     : `Download failed: ${error}`
 }
