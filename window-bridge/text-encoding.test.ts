@@ -6,14 +6,15 @@ const texts: [bytes: string, locale: string, text: string][] = [
   ['4dc3bc6c6c6572', 'ja-JP', 'Müller'],
   ['4dfc6c6c6572', 'de-DE', 'Müller'],
   ['4dfc6c6c6572', 'ja-JP', 'Müller'],
+  ['436166e9', 'ja-JP', 'Café'],
   ['93fa967b', 'ja-JP', '日本'],
+  [`b1${'93fa'.repeat(10_000)}`, 'ja-JP', `ｱ${'日'.repeat(10_000)}`],
   ['c3bcc3bcff', 'de-DE', 'üü\ufffd'],
   ['fffee900', 'de-DE', 'é'],
 ]
 test('texts are read in what they are written in', () => {
   for (const [hex, locale, text] of texts) {
     const bytes = Buffer.from(hex, 'hex')
-    const options = { ...Intl.DateTimeFormat().resolvedOptions(), locale }
-    assert.equal(new TextDecoder(encodingOf(bytes, options)).decode(bytes), text)
+    assert.equal(new TextDecoder(encodingOf(bytes, locale)).decode(bytes), text)
   }
 })

@@ -21,7 +21,7 @@ const OLDER_ENCODINGS: Record<string, string> = {
 const SAMPLE_BYTES = 16_384
 
 /** UTF-8 unless a byte order mark or the characters say otherwise. Undefined while there are only plain ones, which all share. */
-export function encodingOf(bytes: Uint8Array, { locale } = Intl.DateTimeFormat().resolvedOptions()) {
+export function encodingOf(bytes: Uint8Array, locale?: string): string | undefined {
   const marked = MARKS.find(([, mark]) => mark.every((byte, index) => bytes[index] === byte))
   if (marked) return marked[0]
   const first = bytes.findIndex((byte) => byte > 127)
@@ -29,13 +29,14 @@ export function encodingOf(bytes: Uint8Array, { locale } = Intl.DateTimeFormat()
   const sample = bytes.subarray(first, first + SAMPLE_BYTES)
   const { damaged, readable } = countCharacters(sample, 'utf-8')
   if (damaged <= readable) return 'utf-8' // a single damaged character makes no other encoding of it
-  const own = OLDER_ENCODINGS[locale.slice(0, 2)]
+  const language = (locale ?? Intl.DateTimeFormat().resolvedOptions().locale).slice(0, 2)
+  const own = OLDER_ENCODINGS[language]
   return own && countCharacters(sample, own).damaged === 0 ? own : 'windows-1252'
 }
 
-/** Of those that are not plain. */
+/** Of those that are not plain. The last one may be cut, but a part of one alone is none. */
 function countCharacters(bytes: Uint8Array, encoding: string) {
-  const characters = new TextDecoder(encoding).decode(bytes).match(/[^\0-\x7f]/gu) ?? []
+  const characters = new TextDecoder(encoding).decode(bytes, { stream: true }).match(/[^\0-\x7f]/gu) ?? ['\ufffd']
   const damaged = characters.filter((character) => character === '\ufffd').length
   return { damaged, readable: characters.length - damaged }
 }
