@@ -151,7 +151,7 @@ function createTrigger(type: string, given: unknown, setting: ToolSetting) {
 /** What the agent has to know, or do, for the trigger to work. */
 function noteOnTrigger(type: string, path: string, agentId: string): string {
   if (type === 'webhook') {
-    return `\nA program on this computer starts a run with a POST to ${getWebhookUrlForAgent(agentId)}, with the bearer token that the user has given Tarvio in TARVIO_LOCAL_AGENT_HTTP_TOKEN.`
+    return `\nA program on this computer starts a run with a POST to ${getWebhookUrlForAgent(agentId)}, with the bearer token that the user has given Tarvio at its start in TARVIO_LOCAL_AGENT_HTTP_TOKEN. One of less than 32 characters does not count.`
   }
   const place = path.replace(/^~(?=$|\/)/, () => homedir())
   return type === 'file_watch' && !existsSync(place)
