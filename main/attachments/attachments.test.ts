@@ -123,7 +123,7 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
     what: 'one of many pages',
     name: 'long.pdf',
     content: pdf('Hi', 21),
-    text: `${'Hi\n'.repeat(20)}[the first 20 of 21 pages]`,
+    text: `${'Hi\n'.repeat(20)}[truncated after 20 of 21 pages]`,
   },
   { what: 'a Word document', name: 'a.docx', content: docx('Dear Ada'), text: 'Dear Ada' },
   {

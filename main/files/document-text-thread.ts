@@ -15,7 +15,7 @@ const READERS = {
     const { text, totalPages } = await extractText(document, { pages: PAGES })
     const pages = text.filter((page) => page.trim())
     // Models would take a few slides for all.
-    if (pages.length > 0 && totalPages > MAX_PAGES) pages.push(`[the first ${MAX_PAGES} of ${totalPages} pages]`)
+    if (pages.length > 0 && totalPages > MAX_PAGES) pages.push(`[truncated after ${MAX_PAGES} of ${totalPages} pages]`)
     return pages.join('\n')
   },
   async docx(path: string) {

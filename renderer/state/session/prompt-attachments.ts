@@ -43,6 +43,8 @@ export async function packAttachments(
   }
 }
 
+const IS_CUT = /\n\[truncated[^\]\n]*\]$/
+
 type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; ignored?: string }
 
 async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: PromptReader): Promise<PackedFile> {
@@ -56,7 +58,10 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
       : `[Attached file: ${name} — available at: ${path}. Use your Read tool to view it.]`
     return { block, hint }
   }
-  if (text.trim()) return { document: { type: 'document', name, mimeType, extractedText: text } }
+  if (text.trim()) {
+    const document: PromptAttachment = { type: 'document', name, mimeType, extractedText: text }
+    return { document, ...(IS_CUT.test(text) && { hint }) } // the rest is there to be read
+  }
   return { hint, ignored: `'${name}' could not be read` }
 }
 

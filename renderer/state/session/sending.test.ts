@@ -74,6 +74,14 @@ test('a model behind an API gets files and pictures beside the prompt', async ()
   assert.equal(overlay.tab().messages[0]?.attachments?.length, 2)
 })
 
+test('a model that gets only the beginning of a file learns where the rest is', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': 'Page 1\n[truncated]' })
+  overlay.store.getState().addAttachments([pdf])
+  await overlay.store.getState().sendMessage('Sum it up')
+  assert.match(promptOf(overlay)!.prompt, /^\[Attached file: a\.pdf\]\nPath: \/d\/a\.pdf\n/)
+  assert.equal(promptOf(overlay)!.attachments?.length, 1)
+})
+
 test('files that cannot be read are named, and a folder is left to the model to look into', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': null })
   const folder = { ...pdf, size: undefined }
