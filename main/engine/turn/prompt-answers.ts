@@ -32,7 +32,8 @@ export class PromptAnswers {
 
     const { images, documents, dropped } = this.#checkAttachments(prompt, activeModel)
     const note = describeDroppedAttachments(dropped)
-    if (note) emitEvent({ type: 'text_chunk', text: `\n${note}\n` })
+    // The blank line keeps the answer from going on in the last line of the list.
+    if (note) for (const text of [`\n${note}\n`, '\n']) emitEvent({ type: 'text_chunk', text })
     session.messages.push({
       role: 'user',
       content: [withEarlierContext(prompt, session.messages), note].filter(Boolean).join('\n\n'),
