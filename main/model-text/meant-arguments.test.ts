@@ -33,6 +33,7 @@ const cases: [written: object, meant: object][] = [
   [{ channelId: 'a', channel_id: 'b', choice: 'against' }, null!],
   [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
   [{ list: 'a' }, { list: ['a'] }],
+  [{ list: 'a, b', several: 'null' }, null!],
   [{ flag: 'maybe', count: '60s', whole: '1234567890123456789', record: '[1]' }, null!],
 ]
 

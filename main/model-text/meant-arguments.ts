@@ -51,5 +51,6 @@ function readText(text: string, types: unknown[]): unknown {
   const isMeant = types.includes(type) || (type === 'number' && types.includes('integer'))
   const isExact = typeof value !== 'number' || Math.abs(value) <= Number.MAX_SAFE_INTEGER // longer ids would change
   if (isMeant && isExact && value !== null) return value
-  return types.includes('array') ? [text] : text // its only entry
+  const isOnlyEntry = types.includes('array') && value !== null && !text.includes(',')
+  return isOnlyEntry ? [text] : text
 }
