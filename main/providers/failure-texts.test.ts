@@ -4,6 +4,7 @@ import { describeModelErrorForUser, toFriendlyErrorMessage } from './failure-tex
 
 const withStatus = (status: number, message: string) => Object.assign(new Error(message), { status })
 const isDown = 'AI service is temporarily unavailable. Try again.'
+const isRefused = 'The service refused the request (HTTP 405). Check its address.'
 
 const failures: [error: Error, text: string][] = [
   [withStatus(503, 'overloaded'), isDown],
@@ -11,6 +12,8 @@ const failures: [error: Error, text: string][] = [
   [withStatus(522, '522 <!DOCTYPE html><title>Connection timed out</title>'), isDown],
   [withStatus(504, '504 status code (no body)'), isDown],
   [withStatus(504, '504 late'), '504 late'],
+  [withStatus(405, '405 <html><title>Not Allowed</title></html>'), isRefused],
+  [withStatus(405, '405 status code (no body)'), isRefused],
   [new Error('fetch failed'), 'No internet connection. Check your network.'],
   [new Error('x'.repeat(301)), `${'x'.repeat(297)}...`],
 ]

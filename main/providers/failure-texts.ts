@@ -86,7 +86,12 @@ export function describeProviderError(info: ProviderErrorInfo, name = providerDi
     }
     case 'server_error':
       // To try again would change nothing, and only the provider knows what would.
-      if (info.status === 400) return `${name} refused the request: ${info.message}`
+      if (info.status === 400) {
+        const isExplained = !NO_REASON.test(info.message)
+        return isExplained
+          ? `${name} refused the request: ${info.message}`
+          : `${name} refused the request. Try again, or pick a different model.`
+      }
       return `${name} is having issues (HTTP ${info.status}). Try again in a moment.`
     case 'unknown':
       return `${name}: unexpected error.`
@@ -319,8 +324,8 @@ const MAX_MESSAGE_LENGTH = 300
 const NETWORK_FAILURE =
   /network|fetch failed|failed to fetch|connection|socket|timed out|timeout|enotfound|econnreset|econnrefused|eai_again/i
 const RATE_LIMIT = /rate limit|too many requests/i
-/** What stands before a service answers with a web page, or with nothing, when that is slow or down. */
-const NO_REASON = /<!doctype html|<html|^5\d\d status code \(no body\)$/i
+/** What stands before a service answers with a web page, or with nothing: it is slow or down, or no model is at that address. */
+const NO_REASON = /<!doctype html|<html|^\d{3} status code \(no body\)$/i
 const BAD_GENERATION = /json|orb specification|missing panel html|missing a manifest|manifest is incomplete/i
 
 /** A short text for the user. With `isGeneration`, the failure is that of a model that was to write something. */
@@ -331,6 +336,8 @@ export function toFriendlyErrorMessage(error: unknown, { isGeneration = false } 
   const message = error === null || error === undefined ? '' : errorMessage(error)
   if (status === 401 || status === 403) return 'Connection issue. Check your settings and try again.'
   if (status === 429 || RATE_LIMIT.test(message)) return 'Too many requests. Wait a moment and try again.'
+  const isRefused = status !== undefined && status < 500 && NO_REASON.test(message)
+  if (isRefused) return `The service refused the request (HTTP ${status}). Check its address.`
   const isDown = status === 500 || status === 502 || status === 503
   if (isDown || (status && NO_REASON.test(message))) return 'AI service is temporarily unavailable. Try again.'
   if (NETWORK_FAILURE.test(message)) return 'No internet connection. Check your network.'

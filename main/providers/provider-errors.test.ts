@@ -70,6 +70,13 @@ const answers: [provider: string, status: number, message: string, kind: string,
     'server_error',
     'OpenAI refused the request: Tool calling is not supported with this model',
   ],
+  [
+    'user-openai',
+    400,
+    '400 <html><title>Bad Request</title></html>',
+    'server_error',
+    'OpenAI refused the request. Try again, or pick a different model.',
+  ],
   ...[
     ['user-anthropic', 400, 'Your credit balance is too low to access the Anthropic API.', 'Anthropic'] as const,
     ['custom-api:mine', 402, 'Top up first', 'custom-api:mine'] as const,
