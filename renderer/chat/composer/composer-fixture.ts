@@ -25,6 +25,7 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
   const press = (key: string, more: object = {}) =>
     composer.getState().pressKey({
       key,
+      code: '',
       keyCode: 0,
       repeat: false,
       isComposing: false,

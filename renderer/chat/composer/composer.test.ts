@@ -12,6 +12,9 @@ test('two quick presses of Enter send once, and nothing goes out by a held key o
   const { composer, type, press, shown, report } = openComposer()
   type('Hello')
   assert.equal(press('Enter', { shiftKey: true }), false) // a new line
+  const withControl = { ctrlKey: true, shiftKey: true }
+  assert.equal(press('З', { ...withControl, code: 'KeyP' }), true, 'plan mode on a Russian keyboard')
+  assert.equal(press('L', { ...withControl, code: 'KeyP' }), false, 'a keyboard with other places')
   press('Enter', { repeat: true }) // held down since it pressed a button
   await settled()
   assert.deepEqual(shown(), [])

@@ -1,10 +1,14 @@
 /** What keys do in the composer's field. */
+import { letterOfKey } from '../../letter-of-key.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { isBusy } from '../../state/session-tab.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
 import { highlightedRow } from './typeahead.ts'
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'repeat' | 'isComposing' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
+type KeyPress = Pick<
+  KeyboardEvent,
+  'key' | 'code' | 'keyCode' | 'repeat' | 'isComposing' | 'shiftKey' | 'ctrlKey' | 'metaKey'
+>
 
 export type KeyActions = {
   /** Answers whether the key has done its work here. The field does the rest with it otherwise. */
@@ -25,7 +29,7 @@ export function createKeyActions(
   }
 
   return {
-    pressKey({ key, keyCode, repeat, isComposing, shiftKey, ctrlKey, metaKey }) {
+    pressKey({ key, code, keyCode, repeat, isComposing, shiftKey, ctrlKey, metaKey }) {
       if (isComposing || keyCode === OF_INPUT_METHOD) return false
       const { typeahead, highlight, choose, closeTypeahead, replyingTo, cancelReply, send } = getState()
       const open = activeTab(sessions.getState())?.status === 'connecting' ? null : typeahead
@@ -36,7 +40,7 @@ export function createKeyActions(
         const row = highlightedRow(open)
         if (row) choose(row)
         else return open.kind === 'commands'
-      } else if ((ctrlKey || metaKey) && shiftKey && key.toLowerCase() === 'p') {
+      } else if ((ctrlKey || metaKey) && shiftKey && letterOfKey({ key, code }) === 'p') {
         togglePlanMode()
       } else if (key === 'Enter' && !shiftKey) {
         if (!repeat) void send() // or a key held down on a button that is gone would send what stands here

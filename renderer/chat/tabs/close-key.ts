@@ -1,3 +1,4 @@
+import { letterOfKey } from '../../letter-of-key.ts'
 import type { useSessionStore } from '../../stores.ts'
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>
@@ -16,9 +17,7 @@ export function followCloseKey(sessions: typeof useSessionStore, onMac: boolean)
 }
 
 export function isCloseKey(press: KeyPress, onMac: boolean): boolean {
-  const { key, code, ctrlKey, metaKey, shiftKey, altKey } = press
+  const { key, ctrlKey, metaKey, shiftKey, altKey } = press
   if (!(onMac ? metaKey : ctrlKey) || shiftKey || altKey) return false
-  // Where the keyboard types another script, the browser goes by the place of the key.
-  const letter = /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
-  return letter === 'w' || (key === 'F4' && !onMac)
+  return letterOfKey(press) === 'w' || (key === 'F4' && !onMac)
 }
