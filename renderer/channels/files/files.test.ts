@@ -117,6 +117,10 @@ test("an agent's change of a channel's file shows, and what the user has typed s
       written.push(content)
       return { ok: true }
     },
+    channelFilesAttach: async (_channel: string, _name: string, content: string) => {
+      written.push(content)
+      return { ok: true }
+    },
     channelFilesSubscribe: async () => ({ ok: true }),
     channelFilesUnsubscribe: async () => ({ ok: true }),
     onChannelFilesChanged: (listener: typeof tell) => {
@@ -150,5 +154,10 @@ test("an agent's change of a channel's file shows, and what the user has typed s
   assert.match(useFiles.getState().error, /^File appears to be binary/)
   await useFiles.getState().upload(new File(['a'.repeat(25_000_001)], 'a.log'))
   assert.match(useFiles.getState().error, /Link it instead/)
+  const older = { latin1: 'Müller;1', utf16le: '\ufeffMüller\t1' } as const
+  for (const [encoding, text] of Object.entries(older)) {
+    await useFiles.getState().upload(new File([Buffer.from(text, encoding as BufferEncoding)], 'list.csv'))
+  }
+  assert.deepEqual(written.slice(1), Object.values(older))
   end()
 })

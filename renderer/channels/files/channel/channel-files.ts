@@ -222,7 +222,8 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
       upload: (file) =>
         whileBusy(async () => {
           const start = new Uint8Array(await file.slice(0, PROBE_BYTES).arrayBuffer())
-          if (looksBinary(start)) throw new Error(BINARY_FILE_ERROR)
+          const isUtf16 = encodingOf(start)?.startsWith('utf-16') // as Excel's "Unicode text"
+          if (!isUtf16 && looksBinary(start)) throw new Error(BINARY_FILE_ERROR)
           if (file.size > MAX_UPLOAD_BYTES) throw new Error(`${file.name} is larger than 25 MB. Link it instead.`)
           const bytes = new Uint8Array(await file.arrayBuffer())
           const content = new TextDecoder(encodingOf(bytes), { ignoreBOM: true }).decode(bytes)
