@@ -138,6 +138,8 @@ async function ask(address: string, options: RequestInit = {}): Promise<Answer> 
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
   const response = await providerFetch(outsideAddress(address), { ...options, redirect: 'manual', signal })
   const text = await response.text()
+  // Many servers answer with their web site whatever they do not know.
+  if (response.ok && /^\s*</.test(text)) return { status: 404, ok: false, body: null }
   return { status: response.status, ok: response.ok, body: parseJson(text) }
 }
 
