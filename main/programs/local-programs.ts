@@ -23,6 +23,8 @@ const USUAL_FOLDERS = ['~/.local/bin', '~/.bun/bin', '/opt/homebrew/bin', '/usr/
 /** They understand the question. */
 const KNOWN_SHELLS = ['bash', 'zsh', 'fish']
 const LOGIN_SHELL_TIMEOUT_MS = 5_000
+/** Nobody waits for it, and at a login everything starts at once. */
+const START_SHELL_TIMEOUT_MS = 60_000
 const START_MARK = 'tarvio-environment' // what the user's start-up files print stands around it
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; log: (message: string) => void }
@@ -55,7 +57,7 @@ export class LocalPrograms {
    */
   async takeSettingsOfTerminal(): Promise<void> {
     const { environment } = this.#dependencies
-    const terminal = await this.#askLoginShell()
+    const terminal = await this.#readLoginShell(START_SHELL_TIMEOUT_MS)
     const folders = [terminal, environment].flatMap(({ PATH }) => splitPath(PATH))
     environment.PATH = [...new Set(folders)].join(delimiter)
     takeProxyOf(terminal, environment)
@@ -97,21 +99,20 @@ export class LocalPrograms {
 
   /** Questions that come while the shell is still starting share its answer. */
   #askLoginShell() {
-    this.#loginShell ??= this.#readLoginShell().finally(() => {
+    this.#loginShell ??= this.#readLoginShell(LOGIN_SHELL_TIMEOUT_MS).finally(() => {
       this.#loginShell = undefined
     })
     return this.#loginShell
   }
 
-  async #readLoginShell(): Promise<NodeJS.ProcessEnv> {
+  async #readLoginShell(timeoutMs: number): Promise<NodeJS.ProcessEnv> {
     const { environment, log } = this.#dependencies
     const { SHELL = '' } = environment
     const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
     const shell = KNOWN_SHELLS.includes(basename(SHELL)) ? SHELL : usualShell
     // PATH once more: texts of several lines may hold another one.
     const question = `echo; echo ${START_MARK}; command env; echo "PATH=$PATH"`
-    const limits = { timeoutMs: LOGIN_SHELL_TIMEOUT_MS, signal: this.#quit.signal }
-    const answer = await runProgram(shell, ['-ilc', question], { environment, ...limits })
+    const answer = await runProgram(shell, ['-ilc', question], { environment, timeoutMs, signal: this.#quit.signal })
     if (!answer.ok) log(`the login shell did not tell its environment: ${answer.error}`)
     const [, variables = ''] = answer.output.split(`\n${START_MARK}\n`)
     return Object.fromEntries(Array.from(variables.matchAll(/^(\w+)=(.*)$/gm), ([, name, value]) => [name, value]))
