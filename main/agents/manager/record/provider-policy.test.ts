@@ -25,6 +25,11 @@ const cases: Case[] = [
     ...{ own: ['claude-old'], chosen: ['claude_local', 'claude-old'], way: ['openai_inprocess', 'claude-old'] },
   },
   {
+    rule: "a model that only the user's endpoint has runs there, also for an agent of a coding CLI",
+    ...{ plans: ['claude'], own: ['mistral-large'], chosen: ['claude_local', 'mistral-large'], isNamed: true },
+    way: ['openai_inprocess', 'mistral-large'],
+  },
+  {
     rule: 'a new agent works on the only plan',
     ...{ plans: ['gemini'], chosen: ['openai_inprocess', SONNET], way: ['gemini_local', 'gemini-2.5-flash'] },
   },

@@ -38,6 +38,9 @@ export function applyAgentProviderPolicy(config: AgentConfig, services: Omit<Dep
 export function chooseWay(config: AgentConfig, isModelNamed: boolean, services: Dependencies): void {
   const { providerManager, signIns } = services
   const { model } = config
+  // A coding CLI would go on with a model of its own.
+  const isOwnAlone = providerManager.isCustomApiModel(model) && !PLANS.some(({ has }) => has(model))
+  if (isOwnAlone) config.adapterType = 'openai_inprocess'
   route(config, services)
   const plans = PLANS.filter(({ cli }) => signIns.mayRun(cli))
   if (plans.some(({ adapterType, has }) => adapterType === config.adapterType && has(config.model))) return
