@@ -6,6 +6,7 @@ import { DEFAULT_ORG_ID, type DepartmentRecord } from '../../window-bridge/organ
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentPlaces, NewAgentPlace } from '../agents/manager/organisation.ts'
+import { noteOtherModel } from '../agents/manager/record/loose-requests.ts'
 import type { AgentPlacement } from './agent-placement.ts'
 import type { ChartServices } from './chart-services.ts'
 import type { ManagerSeats } from './manager-seats.ts'
@@ -140,6 +141,7 @@ export class OrgBoard implements AgentPlaces {
       log(`[create_agent_in_dept] assignManager failed: ${errorMessage(error)}`)
       asManager = false
     }
+    const note = noteOtherModel(model, agent).trim()
     return {
       agentId: agent.id,
       agentName: agent.name,
@@ -148,6 +150,7 @@ export class OrgBoard implements AgentPlaces {
       divisionId: department.divisionId,
       divisionName: department.divisionName,
       asManager,
+      ...(note && { note }),
     }
   }
 

@@ -108,7 +108,8 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
 test('the chart is arranged in words, and what is refused is told as the tools tell it', async (t) => {
   const { call, screen, orgFiles, office } = await openChat(t, () => ({ output: '' }))
   const boss = await call('create_agent_in_dept', { name: 'Boss', departmentName: 'Promotion', isManager: true })
-  const worker = await call('create_agent_in_dept', { name: 'Ada', departmentName: 'promotion' })
+  const worker = await call('create_agent_in_dept', { name: 'Ada', departmentName: 'promotion', model: 'claude opus' })
+  assert.match(worker.note, /^It works with claude-sonnet-4-6: there is no "claude opus"/)
   assert.deepEqual([boss.asManager, worker.success, worker.divisionName], [true, true, 'Marketing'])
   const find = (name: string) => orgFiles.readOrgDepartments().find((department) => department.name === name)
   assert.deepEqual([find('Promotion')?.managerId, find('Promotion')?.agentIds], [boss.agentId, [worker.agentId]])
