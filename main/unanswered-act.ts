@@ -6,7 +6,7 @@ export const MAY_BE_DONE = 'It may have been done all the same. Check that befor
 const READING = ['GET', 'HEAD', 'OPTIONS']
 /** The request was on its way. Any other failure comes before that. */
 const LOST_ANSWER =
-  /TimeoutError|AbortError|ECONNRESET|UND_ERR_(SOCKET|HEADERS_TIMEOUT)|ERR_(CONNECTION_(RESET|CLOSED)|EMPTY_RESPONSE|NETWORK_CHANGED)/
+  /TimeoutError|AbortError|TypeError: terminated|ECONNRESET|UND_ERR_(SOCKET|HEADERS_TIMEOUT)|ERR_(CONNECTION_(RESET|CLOSED)|EMPTY_RESPONSE|NETWORK_CHANGED)/
 
 /** Whether the service may have done what it was asked for before the answer was lost. */
 export function mayBeDone(error: unknown, method = 'GET'): boolean {

@@ -52,6 +52,27 @@ for (const transport of ['streamable-http', 'sse'] as const) {
   })
 }
 
+for (const loss of ['before its answer', 'within its answer', 'at a gateway']) {
+  test(`a call that is lost ${loss} is told as perhaps done`, async (t) => {
+    let isLosing = false
+    const server = await startMcpServer('streamable-http', {
+      before({ method, socket }, response) {
+        if (!isLosing || method !== 'POST') return false
+        if (loss === 'at a gateway') response.writeHead(504).end('Gateway Timeout')
+        else if (loss === 'before its answer') socket.destroy()
+        else response.writeHead(200).write('{', () => socket.destroy())
+        return true
+      },
+    })
+    t.after(server.stop)
+    const { client } = createClient()
+    t.after(() => client.closeAll())
+    await client.connect('a', { transport: 'streamable-http', url: server.url })
+    isLosing = true
+    assert.match(JSON.stringify(await client.callTool('a', 'echo', { text: 'order' })), /may have been done/)
+  })
+}
+
 /** A server whose answers the test gives; without an answer a call fails. */
 function scriptedServer(answers: Record<string, (message: JsonRpcMessage) => unknown>) {
   const sent: JsonRpcMessage[] = []

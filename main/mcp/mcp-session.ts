@@ -1,5 +1,6 @@
 import type { McpToolRecord } from '../../window-bridge/mcp-servers.ts'
 import { isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
+import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { SessionExpiredError } from './mcp-errors.ts'
 import { PROTOCOL_VERSION } from './transports/http-messages.ts'
 import { formatJsonRpcError, type JsonRpcMessage } from './transports/json-rpc.ts'
@@ -139,7 +140,7 @@ export class McpSession {
     signal?.addEventListener('abort', abort)
     this.#transport
       .send({ jsonrpc: '2.0', id, method, params }, timeoutMs)
-      .catch((error) => this.#take(id)?.reject(error))
+      .catch((error) => this.#take(id)?.reject(method === 'tools/call' ? tellDoubt(error) : error))
     try {
       return await promise
     } finally {
@@ -171,6 +172,12 @@ export class McpSession {
   #rejectPending(reason: string) {
     for (const id of this.#pending.keys()) this.#take(id)?.reject(new Error(reason))
   }
+}
+
+/** Also a gateway that has waited in vain has passed the call on. */
+function tellDoubt(error: Error): Error {
+  const isLost = mayBeDone(error, 'POST') || /^HTTP 5[02]4\b/.test(error.message)
+  return isLost ? new Error(`The server gave no answer. ${MAY_BE_DONE}`) : error
 }
 
 /** Kept as sent, but for texts that are none. */
