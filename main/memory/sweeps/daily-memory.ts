@@ -1,7 +1,9 @@
 /** Once a day the links between memories fade a little, and what the user's memories say is kept as lasting facts. */
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { DREAM_WRITER } from '../memory-writers.ts'
 import type { OrganisationMemories } from '../organisation-memories.ts'
+import { shortHash } from '../slug.ts'
 import { WorkLock } from '../work-lock.ts'
 import { runDecaySweep } from './edge-decay.ts'
 import type { MemoryDreamer } from './memory-dreamer.ts'
@@ -25,6 +27,8 @@ type Dependencies = {
 export class DailyMemory {
   readonly #dependencies: Dependencies
   #timer: NodeJS.Timeout | undefined
+  /** What the user's memories said when a model last answered, as a hash. */
+  #known = ''
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -75,10 +79,18 @@ export class DailyMemory {
     const { organisationMemories, memoryDreamer, model, log } = this.#dependencies
     const { memoryService, stagedMemoryService } = organisationMemories
     const memories = memoryService.list('user', 'user', { limit: MEMORIES_READ })
+    const write = ({ key, value }: (typeof memories)[number]) => `${key}: ${value}`
+    // Its own facts are no news: while the app stands unused, a model would be paid to put them in other words each day.
+    const others = memories.filter(({ createdBy }) => createdBy !== DREAM_WRITER).map(write)
+    const news = shortHash([memoryService.baseDir, ...others].join('\n'), 40)
     await memoryDreamer.dream(
       DREAM_OF_USER,
-      memories.map(({ key, value }) => `${key}: ${value}`),
-      (prompt) => model.complete(prompt, memoryService.closing),
+      news === this.#known ? [] : memories.map(write),
+      async (prompt) => {
+        const reply = await model.complete(prompt, memoryService.closing)
+        this.#known = news
+        return reply
+      },
       memoryService,
       stagedMemoryService,
       { scope: 'user', scopeId: 'user' },

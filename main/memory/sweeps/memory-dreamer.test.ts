@@ -151,7 +151,8 @@ test('once a day the links fade and the newest memories of the user are read', a
       return '[{"key":"cat","value":"Mia"}]'
     },
   }
-  await new DailyMemory({ organisationMemories, memoryDreamer: dreamer, model, log }).runDailyMemoryTick()
+  const daily = new DailyMemory({ organisationMemories, memoryDreamer: dreamer, model, log })
+  await daily.runDailyMemoryTick()
   assert.match(prompts[0]!, /\ncat: Called Mia/)
   assert.equal(service.get('user', 'user', 'dream:cat')?.value, 'Mia')
   assert.equal(service.getGraph().edges[0]?.weight, 0.99)
@@ -160,6 +161,11 @@ test('once a day the links fade and the newest memories of the user are read', a
     '[daily-edge-decay] processed 1 scopes, 0 errors',
     '[daily-dream] user-scope dream tick completed',
   ])
+  await daily.runDailyMemoryTick()
+  assert.equal(prompts.length, 1, 'nothing new, nothing paid')
+  service.set('user', 'user', 'dog', 'Called Rex', { createdBy: 'test' })
+  await daily.runDailyMemoryTick()
+  assert.equal(prompts.length, 2)
 })
 
 test('the day of the memories begins once, however often the app starts', async (t) => {
