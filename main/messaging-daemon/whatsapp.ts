@@ -71,6 +71,8 @@ export class WhatsAppConnector implements Connector {
       ...(this.#version && { version: this.#version }),
       syncFullHistory: false,
       shouldSyncHistoryMessage: () => false,
+      // Sent on connecting, one would come after all that was written while this computer was away, as if it had answered that.
+      emitOwnEvents: false,
       markOnlineOnConnect: false, // or the phone would show no notifications any more
       shouldIgnoreJid: (jid) => creds.me !== undefined && !isOwnChat(jid, creds),
     })

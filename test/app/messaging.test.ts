@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { createCredStore, credentialFiles } from '../../main/messaging/credential-store.ts'
 import { DAEMON_ADDRESS } from '../../main/messaging/daemon-contract.ts'
+import { AccountSession } from '../../main/messaging-daemon/account-session.ts'
+import { WhatsAppConnector } from '../../main/messaging-daemon/whatsapp.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { TarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
 import { pdf } from '../fakes/documents.ts'
@@ -92,6 +97,34 @@ test('a phone is linked to WhatsApp by a code, and stays linked until the phone 
   whatsApp.unlink()
   await reopened.getByText('logged-out').waitFor()
   assert.doesNotMatch(device.log, /privKey/)
+})
+
+test('what is written on WhatsApp while an earlier answer waits for the connection is not taken for answered', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  process.env.TARVIO_OUTSIDE_BASE = outside.base
+  const whatsApp = await startWhatsApp(outside)
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-whatsapp-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const credentials = createCredStore({ fileBackend: credentialFiles(() => folder) })
+  const connector = new WhatsAppConnector({ credentials, keysPath: join(folder, 'keys.sqlite'), log: () => {} })
+  const received = Promise.withResolvers<string>()
+  let connections = 0
+  const session = new AccountSession({
+    connector,
+    receive: ({ text }) => received.resolve(text),
+    known: { displayName: null, lastSuccessAt: null },
+    onChange({ status }) {
+      if (status === 'pairing') setImmediate(() => whatsApp.scan(session.pairingCode!))
+      if (status !== 'connected') return
+      if (++connections === 1) whatsApp.writeWhileAway('And the asters?')
+      else void connector.send('4900@s.whatsapp.net', 'Red tulips.')
+    },
+    now: Date.now,
+    log: (line) => t.diagnostic(line),
+  })
+  t.after(() => session.close())
+  assert.equal(await received.promise, 'And the asters?')
 })
 
 async function prepare(t: TestContext) {

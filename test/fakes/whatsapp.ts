@@ -47,6 +47,7 @@ export async function startWhatsApp(outside: Outside) {
   let live: Send | null = null
   let bundle: BinaryNode | null = null
 
+  let missed = ''
   let isBusy = true // for the first connection
   const server = new WebSocketServer({
     server: outside.server,
@@ -58,7 +59,7 @@ export async function startWhatsApp(outside: Outside) {
   })
   server.on('connection', (socket) =>
     serveConnection(socket, {
-      onConnected(isPaired, send) {
+      async onConnected(isPaired, send) {
         if (!isPaired) {
           pairing = send
           const content = ['r1', 'r2'].map((ref) => ({ tag: 'ref', attrs: {}, content: Buffer.from(ref) }))
@@ -66,6 +67,12 @@ export async function startWhatsApp(outside: Outside) {
         }
         live = send
         send({ tag: 'success', attrs: { t: now(), lid: '999:7@lid' } })
+        if (missed) {
+          const count = received.length
+          await write(missed, { offline: '1' })
+          missed = ''
+          while (received.length === count) await wait(CHECK_MS)
+        }
         send({ tag: 'ib', attrs: {}, content: [{ tag: 'offline', attrs: { count: '0' } }] })
       },
       onNode: (node, send) => void answer(node, send),
@@ -96,11 +103,18 @@ export async function startWhatsApp(outside: Outside) {
     reply()
   }
 
-  const write = async (text: string) => {
+  const write = async (text: string, more = {}) => {
     while (!live || !bundle) await wait(CHECK_MS)
     const message = { deviceSentMessage: { destinationJid: ACCOUNT, message: { conversation: text } } }
     const { type, ciphertext } = await phone.encrypt(message, bundle)
-    const attrs = { id: `M${Date.now()}${text.length}`, from: ACCOUNT, recipient: ACCOUNT, type: 'text', t: now() }
+    const attrs = {
+      id: `M${Date.now()}${text.length}`,
+      from: ACCOUNT,
+      recipient: ACCOUNT,
+      type: 'text',
+      t: now(),
+      ...more,
+    }
     live({ tag: 'message', attrs, content: [{ tag: 'enc', attrs: { v: '2', type }, content: ciphertext }] })
   }
   return {
@@ -110,6 +124,11 @@ export async function startWhatsApp(outside: Outside) {
     forgetSession: phone.forgetSession,
     /** `code` is what the app shows. */
     scan: (code: string) => pairing!(question('p2', [phone.pair(code)])),
+    /** The app loses its connection. On the next one it gets the text, and all is told only once it has written something, too. */
+    writeWhileAway(text: string) {
+      missed = text
+      live!({ tag: 'stream:error', attrs: { code: '515' } })
+    },
     unlink() {
       const content = [{ tag: 'conflict', attrs: { type: 'device_removed' } }]
       live!({ tag: 'stream:error', attrs: { code: '401' }, content })
