@@ -81,6 +81,13 @@ test('a picture that Telegram does not take as one is sent as a document', async
   assert.match(`${outside.calls.at(-1)!.body}`, /The garden[\s\S]*name="document"; filename="map\.png"/)
 })
 
+test('a file that takes too long to send to Telegram is given up, or no later answer would ever arrive', async (t) => {
+  await openOutside(t)
+  t.mock.method(AbortSignal, 'timeout', () => AbortSignal.abort())
+  const file = { kind: 'image', name: 'map.png', caption: '', bytes: new Uint8Array(3) } as const
+  await assert.rejects(new TelegramConnector('123:abc').sendFile('7', file), FinalError)
+})
+
 const faults = [
   { fault: 'a wrong token', answer: json({ ok: false, description: 'Unauthorized' }, 401), status: 'disconnected' },
   { fault: 'a page of HTML', answer: json('<html>', 502), status: 'reconnecting' },

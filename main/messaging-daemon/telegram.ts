@@ -18,7 +18,8 @@ const POLL_SECONDS = 50
 /** The pictures of an album arrive one by one. */
 const ALBUM_PAUSE_MS = 500
 const REQUEST_TIMEOUT_MS = 20_000
-const FILE_TIMEOUT_MS = 300_000
+/** Before `fetch` gives up by itself, after five minutes. */
+const FILE_TIMEOUT_MS = 270_000
 /** By which request a kind of file is sent, and as which field of it. */
 const FILE_REQUESTS = {
   image: ['sendPhoto', 'photo'],
@@ -127,7 +128,10 @@ export class TelegramConnector implements Connector {
     })
       .then(async (response) => ({ status: response.status, text: await response.text() }))
       .catch((error) => {
-        throw new Error(`Telegram can't be reached: ${describeFetchFailure(error).replaceAll(this.#token, '…')}`)
+        // A file that takes too long would do so each time, and all later answers wait for it.
+        const isTooSlow = body instanceof FormData && timeout.aborted
+        const reason = describeFetchFailure(error).replaceAll(this.#token, '…')
+        throw new (isTooSlow ? FinalError : Error)(`Telegram can't be reached: ${reason}`)
       })
     const answer = parseJson(text)
     if (isRecord(answer) && answer.ok === true) return answer.result
