@@ -60,8 +60,10 @@ function readText(result: unknown): string {
   if (!isRecord(result)) return JSON.stringify(result, null, 2) ?? String(result)
   const { content, structuredContent } = result
   const texts = (Array.isArray(content) ? content : [])
-    .filter((entry) => isRecord(entry) && entry['type'] === 'text' && isText(entry['text']))
-    .map(({ text }) => text.trim())
+    .filter(isRecord)
+    .map(({ type, text, resource }) => (type === 'text' ? text : isRecord(resource) && resource['text'])) // a file is a resource
+    .filter(isText)
+    .map((text) => text.trim())
     .filter(Boolean)
   return texts.join('\n\n') || JSON.stringify(structuredContent ?? result, null, 2)
 }

@@ -128,6 +128,15 @@ const results = [
     result: { content: [{ type: 'text', text: ' a ' }, { type: 'image' }, { type: 'text', text: 'b' }] },
     text: 'a\n\nb',
   },
+  {
+    result: {
+      content: [
+        { type: 'text', text: 'Here it is' },
+        { type: 'resource', resource: { text: 'the file' } },
+      ],
+    },
+    text: 'Here it is\n\nthe file',
+  },
   { result: { content: [], structuredContent: { a: 1 } }, text: '{\n  "a": 1\n}' },
   { result: 'x'.repeat(6_000), text: `${'x'.repeat(5_000)}\n[...truncated]` },
 ]
