@@ -13,7 +13,12 @@ const STREAMED_ANSWER_TIMEOUT_MS = 30_000
 
 export type SectionServerAddress = { name: string; url: string; headers: Record<string, string> }
 
-export type AgentMcpClientDependencies = { createTransport: CreateMcpTransport; log: (message: string) => void }
+export type AgentMcpClientDependencies = {
+  createTransport: CreateMcpTransport
+  /** Agents at work keep the tools that they began with. */
+  onToolsChanged?: () => void
+  log: (message: string) => void
+}
 
 /** The agents' connection to one server. A connection that has ended is opened again by the next request. */
 export class AgentMcpClient {
@@ -76,12 +81,12 @@ export class AgentMcpClient {
   }
 
   #openSession(): McpSession {
-    const { createTransport, log } = this.#dependencies
+    const { createTransport, onToolsChanged = () => {}, log } = this.#dependencies
     return new McpSession({
       openTransport: (handlers) => createTransport(this.#config, handlers),
       nextRequestId: () => `${++this.#lastRequestId}`,
       requestTimeoutMs: REQUEST_TIMEOUT_MS,
-      onToolsChanged() {}, // agents keep the tools that they began with
+      onToolsChanged,
       onClose() {},
       log,
     })

@@ -7,15 +7,16 @@ import { describeAddress } from '../transports/http-messages.ts'
 import { AgentMcpClient, type AgentMcpClientDependencies, type SectionServerAddress } from './agent-mcp-client.ts'
 import { mcpToolsToAgentTools } from './agent-tools.ts'
 
-/** A server that could not be reached is left alone for so long. */
-const FAILURE_LIFETIME_MS = 300_000
+/** For so long a server is not connected anew, whether it could not be reached or has changed its tools. */
+const RECONNECT_AFTER_MS = 300_000
 
 type Section = {
   fingerprint: string
   tools: Promise<AgentTool[]>
   clients: AgentMcpClient[]
   connectedAt: number
-  hasFailures: boolean
+  /** A server could not be reached, or has other tools by now. */
+  isOutdated: boolean
 }
 
 type Dependencies = AgentMcpClientDependencies & { statuses: McpServerStatuses; now: () => number }
@@ -34,7 +35,7 @@ export class SectionMcpTools {
     const used = servers.filter(({ enabled, url }) => enabled && url.trim()).map(readAddress)
     const fingerprint = JSON.stringify(used.map(({ headers, ...server }) => [server, Object.entries(headers).sort()]))
     const known = this.#sections.get(sectionId)
-    const isDueAgain = known?.hasFailures && Math.abs(now() - known.connectedAt) >= FAILURE_LIFETIME_MS
+    const isDueAgain = known?.isOutdated && Math.abs(now() - known.connectedAt) >= RECONNECT_AFTER_MS
     if (known?.fingerprint === fingerprint && !isDueAgain) return known.tools
 
     this.#sections.delete(sectionId)
@@ -45,7 +46,7 @@ export class SectionMcpTools {
       tools: Promise.resolve([]),
       clients: [],
       connectedAt: now(),
-      hasFailures: false,
+      isOutdated: false,
     }
     this.#sections.set(sectionId, section)
     section.tools = this.#connect(section, used)
@@ -72,9 +73,9 @@ export class SectionMcpTools {
     const tools: AgentTool[] = []
     for (const server of servers) {
       try {
-        tools.push(...(await this.#connectServer(server, section.clients)))
+        tools.push(...(await this.#connectServer(server, section)))
       } catch (error) {
-        section.hasFailures = true
+        section.isOutdated = true
         const { status } = classifyMcpError(error)
         const place = `${server.name} (${describeAddress(server.url)})`
         this.#dependencies.log(`MCP: Failed to connect to ${place} [${status.code}]: ${status.message}`)
@@ -84,10 +85,13 @@ export class SectionMcpTools {
     return tools
   }
 
-  async #connectServer(server: SectionServerAddress, clients: AgentMcpClient[]): Promise<AgentTool[]> {
+  async #connectServer(server: SectionServerAddress, section: Section): Promise<AgentTool[]> {
     this.#report(server, { status: 'connecting', retryCount: 0, attemptedNow: true, error: null })
-    const client = await AgentMcpClient.open(server, this.#dependencies)
-    clients.push(client)
+    const onToolsChanged = () => {
+      section.isOutdated = true
+    }
+    const client = await AgentMcpClient.open(server, { ...this.#dependencies, onToolsChanged })
+    section.clients.push(client)
     const tools = await client.listTools()
     this.#dependencies.log(`MCP: Discovered ${tools.length} tools from ${server.name}`)
     this.#report(server, { status: 'connected', toolCount: tools.length })

@@ -34,7 +34,7 @@ for (const transport of ['streamable-http', 'sse'] as const) {
       },
     })
     t.after(server.stop)
-    const { sections, logged } = createSections()
+    const { sections, clock, logged } = createSections()
     t.after(() => sections.close())
     const docs = { name: 'Docs API', url: `${server.url}?key=secret`, headers: { 'X-Key': 'k', a: 'b' }, enabled: true }
     const [tool] = await sections.getAgentMcpTools('s', [docs, { ...docs, enabled: false }, { ...docs, url: ' ' }])
@@ -47,6 +47,9 @@ for (const transport of ['streamable-http', 'sse'] as const) {
     // The first call may still meet the connection that the restart has cut.
     const second = async () => assert.match(JSON.stringify(await tool!.execute('2', { text: 'two' }, signal)), /"two"/)
     await t.waitFor(second, { timeout: 60_000 })
+    clock.now += 300_000
+    const [fresh] = await sections.getAgentMcpTools('s', [docs])
+    assert.notEqual(fresh, tool) // a server that was started again may have other tools
     const failure = await tool!.execute('3', { fail: true }, signal)
     assert.match(JSON.stringify(failure), /MCP tool error: .*told to fail/)
     assert.doesNotMatch(logged.join('\n'), /secret/)
