@@ -69,13 +69,22 @@ test('at the start each server is connected by itself, and one that fails keeps 
 })
 
 test('a server that could not be reached is connected later, but none that the user has to see to', async () => {
-  const { mcpServers, connected, statuses } = userWithServers(server('offline'), server('locked'), server('left'))
+  const { mcpServers, connected, statuses } = userWithServers(
+    ...['offline', 'failing', 'locked', 'left'].map((id) => server(id)),
+  )
   const error = { code: 'offline', message: '', isRetryable: true } as const
   statuses.updateMcpStatus('offline', { status: 'error', error })
-  statuses.updateMcpStatus('locked', { status: 'error', error: { ...error, isRetryable: false } })
+  statuses.updateMcpStatus('failing', {
+    status: 'error',
+    error: { ...error, code: 'endpoint-5xx', isRetryable: false },
+  })
+  statuses.updateMcpStatus('locked', {
+    status: 'error',
+    error: { ...error, code: 'auth-required', isRetryable: false },
+  })
   statuses.updateMcpStatus('left', { status: 'not-connected' })
   await mcpServers.reconnectLostServers()
-  assert.deepEqual([...connected.keys()], ['offline'])
+  assert.deepEqual([...connected.keys()], ['offline', 'failing'])
 })
 
 const additions = [

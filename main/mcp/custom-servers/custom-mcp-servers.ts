@@ -8,6 +8,9 @@ import type { McpServerStatuses } from '../status/mcp-server-statuses.ts'
 import { ADDRESS_ERROR, isServerAddress } from '../transports/http-messages.ts'
 import type { CustomMcpServerStore } from './custom-mcp-server-store.ts'
 
+/** Of the server itself, or the page that its site shows meanwhile. No attempt follows at once, but a later one may succeed. */
+const PASSING_FAULTS = ['endpoint-5xx', 'protocol']
+
 type Dependencies = {
   customMcpServerStore: Pick<CustomMcpServerStore, 'list' | 'add' | 'delete'>
   mcpClient: Pick<McpClient, 'getConnectionState' | 'getAllDiscoveredTools' | 'disconnect'>
@@ -47,7 +50,8 @@ export class CustomMcpServers {
     const { customMcpServerStore, mcpServerStatuses, mcpClient } = this.#dependencies
     const lost = customMcpServerStore.list().filter(({ id }) => {
       const { status, error } = mcpServerStatuses.getMcpStatus(id) ?? {}
-      return status === 'error' && error?.isRetryable && mcpClient.getConnectionState(id) === 'disconnected'
+      const mayBeBack = error && (error.isRetryable || PASSING_FAULTS.includes(error.code))
+      return status === 'error' && mayBeBack && mcpClient.getConnectionState(id) === 'disconnected'
     })
     await this.#connectAll(lost)
   }
