@@ -143,7 +143,9 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
     }),
 
     agent_delete: method(async (params) => {
-      const { id, name } = requireAgent(params)
+      const agent = requireAgent(params)
+      const { id, name } = agent
+      if (id !== params['agent_id'] && id !== params['agentId']) lookUp(params).requireOnlyOne(agent)
       const refusal = await refuseDeletion({ id, name }, params['caller_agent_id'], agentManager)
       if (refusal) return { error: refusal }
       agentManager.deleteAgent(id)

@@ -104,6 +104,7 @@ test('agents are made and changed from outside, and deleted only by who may or w
   const { agentId } = await call(far.id, 'tarvio_spawn_agent', { name: 'Worker', role: 'Helps' })
   assert.equal(agentManager.getAgentConfig(agentId)?.orgId, orgId)
   assert.equal((await call(far.id, 'tarvio_list_agents')).count, 2)
+  assert.match((await call(boss.id, 'tarvio_delete_agent', { agent_name: 'Far' })).error, /^Nobody was deleted/)
   await call(far.id, 'tarvio_stop_agent', { agent_name: 'worker' })
   assert.equal(agentManager.getAgentConfig(agentId)?.status, 'stopped')
 

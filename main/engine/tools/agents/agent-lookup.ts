@@ -1,4 +1,5 @@
 /** Finds the agent that the model means. Organisations made from one template have agents of the same names. */
+import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../../../agents/agent-config.ts'
 import type { ToolArguments } from '../../builtin-tool.ts'
 import { nameOf } from '../argument-values.ts'
@@ -36,6 +37,19 @@ export class AgentLookup {
       return key && (key.includes(query) || query.includes(key))
     })
     return found && !another ? found.id : null
+  }
+
+  /**
+   * Before one that was found by its name is deleted: it must be the only one of that name where the user is looking. Of two,
+   * the wrong one could go, and in place of one that is gone already, its namesake in another organisation.
+   */
+  requireOnlyOne({ name }: AgentConfig): void {
+    const active = this.#dependencies.getActiveOrgId()
+    const namesakes = this.#list().filter((agent) => toKey(agent.name) === toKey(name))
+    const isNear = ({ orgId }: AgentConfig) => !active || (orgId || DEFAULT_ORG_ID) === active
+    if (namesakes.filter(isNear).length === 1) return
+    const places = namesakes.map(({ id, orgId }) => `${id} (in ${orgId || DEFAULT_ORG_ID})`).join(', ')
+    throw new Error(`Nobody was deleted. These are called "${name}": ${places}. Give the agent_id of the one you mean.`)
   }
 
   /** For the tools of the chart, which take no other name than the agent's own. */

@@ -106,7 +106,7 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
 })
 
 test('the chart is arranged in words, and what is refused is told as the tools tell it', async (t) => {
-  const { call, screen, orgFiles, office } = await openChat(t, () => ({ output: '' }))
+  const { orgChartOperations, call, screen, orgFiles, office } = await openChat(t, () => ({ output: '' }))
   const boss = await call('create_agent_in_dept', { name: 'Boss', departmentName: 'Promotion', isManager: true })
   const worker = await call('create_agent_in_dept', { name: 'Ada', departmentName: 'promotion', model: 'claude opus' })
   assert.match(worker.note, /^It works with claude-sonnet-4-6: there is no "claude opus"/)
@@ -149,7 +149,14 @@ test('the chart is arranged in words, and what is refused is told as the tools t
     (await call('list_agents')).summary,
     /^🟡 Boss — Created \(id: boss-\w+, department: Promotion, [\s\S]*\n\n🟡 Ada — /,
   )
+  const { id: orgId } = orgChartOperations.createOrg('Second')
+  const namesake = await office.manager.records.createAgent({ name: 'Ada', role: 'writes', orgId })
+  const refusal = new RegExp(`^Nobody was deleted.*${namesake.id} \\(in ${orgId}\\)`)
+  assert.match((await call('delete_agent', { agent_name: 'Ada' })).error, refusal)
+  screen.orgId = 'default-org'
   await call('delete_agent', { agent_name: 'Ada' })
+  assert.match((await call('delete_agent', { agent_name: 'Ada' })).error, refusal)
+  await call('delete_agent', { agent_id: namesake.id })
   assert.match((await call('delete_agent', { agent_name: 'Bossy' })).error, /^Agent not found/)
   assert.equal(office.manager.agents.size, 1)
 })

@@ -24,7 +24,9 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
     }),
 
     delete_agent: kit.tool((args) => {
-      const { id } = kit.requireAgent(args, undefined, { wholeName: true })
+      const agent = kit.requireAgent(args, undefined, { wholeName: true })
+      const { id } = agent
+      if (nameOf(args['agent_id']) !== id) kit.lookup.requireOnlyOne(agent)
       agentManager.deleteAgent(id)
       return { success: true, message: `Agent "${id}" has been permanently deleted.` }
     }),
