@@ -1,5 +1,5 @@
 /** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
-import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { cpSync, lstatSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { basename, join, relative, resolve } from 'node:path'
 import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
@@ -164,13 +164,20 @@ export class MarketplaceInstalls {
 
   /** All folders at one go: skills that are copied among the CLIs would come back from a copy. */
   async #remove(pluginName: string): Promise<Result> {
-    const { accounts, homeFolder, log } = this.#dependencies
+    const { accounts, homeFolder, now, log } = this.#dependencies
     for (const key of this.#listPlugins().filter((key) => key.split('@')[0] === pluginName)) {
       const removed = await this.#runClaude('uninstall', key)
       if (!removed.ok) return { ok: false, error: removed.error }
     }
     const { codex, gemini } = locateCliDirs(homeFolder)
-    const instructions = readInstructions(join(this.#skillsFolder, pluginName))
+    const skill = join(this.#skillsFolder, pluginName)
+    // It may be the user's own work, which only has the name of one in the list. Nobody asks before it goes.
+    if (lstatSync(skill, { throwIfNoEntry: false })?.isDirectory() && !readSkillVersionMarker(skill)?.isOurs) {
+      const kept = accounts.getAccountTarvioPath('removed-skills', `${pluginName}-${now()}`)
+      cpSync(skill, kept, { recursive: true, verbatimSymlinks: true })
+      log(`uninstallPlugin: kept a copy in ${kept}`)
+    }
+    const instructions = readInstructions(skill)
     const copies = [codex, gemini]
       .map((dir) => join(dir, pluginName))
       // A skill that the user had before has no marker, and neither have its copies.
@@ -178,7 +185,7 @@ export class MarketplaceInstalls {
         (copy) => readSkillVersionMarker(copy)?.isOurs || (instructions && readInstructions(copy) === instructions),
       )
     const own = [
-      join(this.#skillsFolder, pluginName),
+      skill,
       accounts.getAccountTarvioPath('skills', pluginName),
       accounts.getAccountTarvioPath('commands', pluginName),
     ]

@@ -80,6 +80,9 @@ test('without a network the built-in skills can be had, shared, and got rid of f
   assert.deepEqual([existsSync(copy), existsSync(join(home, '.gemini/skills/pdf'))], [false, true])
   await installs.uninstallPlugin('xlsx')
   assert.deepEqual([readdirSync(dirname(copy)), readdirSync(join(home, '.gemini/skills'))], [[], ['pdf']])
+  const [kept = '', ...others] = readdirSync(join(home, 'account/removed-skills'))
+  assert.equal(readFileSync(join(home, 'account/removed-skills', kept, 'SKILL.md'), 'utf8'), 'Had before')
+  assert.deepEqual(others, [])
 })
 
 test('the marketplace gathers every source, and installs the skill that was chosen', async (t) => {
