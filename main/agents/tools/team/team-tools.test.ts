@@ -27,7 +27,9 @@ test('an agent deletes others only with the right or the consent of the user, an
   assert.deepEqual([ann, chief, bob, namesake].map(isThere), [true, true, true, true])
 
   assert.equal(await remove(bob.id, true), `Deleted agent "Bob" (${bob.id}).`)
-  assert.equal(await office.call(chief, 'delete_agent', { agentName: 'bob' }), `Deleted agent "Bob" (${namesake.id}).`)
+  assert.match(await office.call(chief, 'delete_agent', { agentName: 'bob' }), /is in another organization/)
+  const deleted = await office.call(chief, 'delete_agent', { agentName: namesake.id })
+  assert.equal(deleted, `Deleted agent "Bob" (${namesake.id}).`)
   assert.deepEqual([ann, chief, bob, namesake].map(isThere), [true, true, false, false])
   assert.equal(await office.call(chief, 'stop_agent', { agentName: 'ann' }), `Stopped agent "Ann" (${ann.id}).`)
   assert.match(await office.call(chief, 'list_all_agents'), /^- Ann \(ann-\w+\) \| status: stopped\n- Chief/)

@@ -3,6 +3,7 @@ import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { mayDeleteAgent } from '../../agent-permissions.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
+import { isSameOrg } from '../../manager/messaging/team-directory.ts'
 import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
 import type { ApprovalSubject } from '../../runtime/run/approvals.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -82,6 +83,10 @@ export function createTeamTools({ agentManager }: Dependencies) {
       if (!found.ok) return toolErrorResult(found.error)
       const { id, name } = found.agent
       if (id === config.id) return toolErrorResult('An agent cannot delete itself.')
+      // Asked twice, a name would first mean a colleague, and then a namesake of theirs elsewhere.
+      if (agentName !== id && !isSameOrg(found.agent, config)) {
+        return toolErrorResult(`"${name}" (${id}) is in another organization. Give the id in place of the name.`)
+      }
       const ask = (subject: ApprovalSubject) => setting.requestApproval(subject)
       if (!(await mayDeleteAgent(setting.parts.agent, found.agent, setting.run.context, ask))) {
         return toolErrorResult('Deletion denied by user.')
