@@ -1,6 +1,6 @@
 import { errorMessage } from '../../../../../window-bridge/result.ts'
 import { keepSendableTools } from '../../../tools/tool-limits.ts'
-import type { AgentTool } from './agent-tool.ts'
+import { type AgentTool, toolErrorResult } from './agent-tool.ts'
 import { createToolWrapper } from './tool-execution.ts'
 import type { ToolSetting } from './tool-setting.ts'
 
@@ -30,14 +30,26 @@ export class RunTools {
     this.#list = keepSendableTools(tools, log).map(this.#wrap)
   }
 
-  /** A server of the user that doesn't answer does not keep the agent from its work. */
+  /**
+   * A server of the user that doesn't answer does not keep the agent from its work. What the user changes or takes away meanwhile
+   * holds for the next call.
+   */
   async #listMcpTools(): Promise<AgentTool[]> {
     const { agent, services } = this.#setting.parts
     const section = agent.hooks.getSection()
     const servers = section?.powerups?.mcpServers ?? []
     if (!section || servers.length === 0) return []
+    const known = JSON.stringify(servers)
+    const isUnchanged = () => JSON.stringify(agent.hooks.getSection()?.powerups?.mcpServers) === known
     try {
-      return await services.agentMcpTools.getAgentMcpTools(section.id, servers)
+      const tools = await services.agentMcpTools.getAgentMcpTools(section.id, servers)
+      return tools.map((tool) => ({
+        ...tool,
+        execute: async (...call) => {
+          const current = isUnchanged() ? tool : (await this.#listMcpTools()).find(({ name }) => name === tool.name)
+          return current ? current.execute(...call) : toolErrorResult(`The tool "${tool.name}" is no longer there.`)
+        },
+      }))
     } catch (error) {
       services.log(`[${agent.config.name}] no tools of MCP servers: ${errorMessage(error)}`)
       return []

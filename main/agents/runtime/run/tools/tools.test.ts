@@ -6,6 +6,7 @@ import { isExternalContext } from '../../../../engine/index.ts'
 import { iconsForTool } from '../activity-icons.ts'
 import type { AgentRuntimeServices } from '../agent-runtime.ts'
 import { createTestRuntime, createTestTool } from '../runtime-fixture.ts'
+import { toolTextResult } from './agent-tool.ts'
 import { connectorsMatch } from './connector-names.ts'
 import type { ToolSetting } from './tool-setting.ts'
 
@@ -68,6 +69,28 @@ test('a tool finds the folder and the memories of its agent', async (t) => {
     [setting!.isScopeAccessible('agent', 'ann'), setting!.isScopeAccessible('agent', 'bob')],
     [true, false],
   )
+})
+
+test('an agent at work can no longer use an MCP server that the user takes away', async (t) => {
+  const powerups = { mcpServers: [{ name: 'mail', url: 'https://mail.example', enabled: true }] }
+  let sent = 0
+  const send = createTestTool('send', async () => {
+    sent++
+    powerups.mcpServers = []
+    return toolTextResult('Sent')
+  })
+  const agent = await createTestRuntime(t, {
+    hooks: { getSection: () => ({ id: 's', powerups }) },
+    services: { agentMcpTools: { getAgentMcpTools: async (_id, servers) => servers.map(() => send) } },
+  })
+  agent.modelAnswers(
+    chat([{ name: 'send', args: { to: 'a' } }]),
+    chat([{ name: 'send', args: { to: 'b' } }]),
+    chat(['Done.']),
+  )
+  await agent.runtime.run('Write to both')
+  assert.equal(sent, 1)
+  assert.match(JSON.stringify(agent.transcript()), /no longer there/)
 })
 
 const contexts: [value: unknown, isContext: boolean][] = [
