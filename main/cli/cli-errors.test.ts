@@ -9,6 +9,7 @@ const failures = [
   { printed: 'Transport channel closed https://10.0.0.1/ https://api.linear.app', says: 'the Linear MCP server' },
   { printed: 'ECONNRESET after 401', says: "couldn't reach the network" },
   { printed: 'Error: 429 Too Many Requests', says: 'hit a rate limit' },
+  { printed: "ran out of room in the model's context window", says: 'context is too large' },
   { printed: 'input exceeds the model context', says: 'context is too large' },
   { printed: 'Not logged in · Please run /login', says: "isn't authenticated" },
   { printed: 'Manual authorization is required but nobody is here.', says: "isn't authenticated" },

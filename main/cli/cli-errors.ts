@@ -80,9 +80,14 @@ export function humanizeCliError(raw: string, cli = 'Codex'): HumanizedCliError 
 }
 
 export function isContextTooLargeError(text: string): boolean {
-  return /prompt is too long|context[ _]length|maximum context|too many tokens|exceeds? (?:the )?(?:model )?context/i.test(
+  return /prompt is too long|context[ _](?:length|window)|maximum context|too many tokens|exceeds? (?:the )?(?:model )?context/i.test(
     text,
   )
+}
+
+/** Whether each further message would be refused, too: for the conversation's length, or for a picture in it. */
+export function isConversationRefused(text: string): boolean {
+  return isContextTooLargeError(text) || /API Error: 400\b.*\bimage/is.test(text)
 }
 
 /** Whether a program could not go on with a conversation because it has none of that name, or not in this folder. */

@@ -26,6 +26,7 @@ function openDaemons(t: TestContext) {
        keep "$line"
        case "$line" in *HANG*) echo > ${home}/hangs;; *FAIL*)
          echo '{"type":"system","subtype":"init"}'; echo '{"type":"result","is_error":true,"result":"Thread not found"}';;
+       *FULL*) echo "{\\"type\\":\\"result\\",\\"is_error\\":true,\\"result\\":\\"Prompt is too long\\",\\"session_id\\":\\"$id\\"}";;
        *)
          echo "{\\"type\\":\\"assistant\\",\\"message\\":{\\"content\\":[{\\"type\\":\\"text\\",\\"text\\":\\"$(cat ${home}/$id.said)\\"}]}}"
          echo "{\\"type\\":\\"result\\",\\"session_id\\":\\"$id\\"}"
@@ -108,6 +109,13 @@ test('a message that Claude Code had begun to work on is not sent again', async 
   await ask(claudeDaemon, 'telegram', 'wordA')
   assert.equal((await ask(claudeDaemon, 'telegram', 'FAIL')).end, 'error')
   assert.equal(read('processes').trim().split('\n').length, 1)
+})
+
+test('a phone, on which nobody can begin a new chat, gets one when its conversation takes no more', async (t) => {
+  const { claudeDaemon } = openDaemons(t)
+  await ask(claudeDaemon, 'telegram', 'wordA')
+  assert.equal((await ask(claudeDaemon, 'telegram', 'FULL')).end, 'error')
+  assert.deepEqual((await ask(claudeDaemon, 'telegram', 'wordB')).words, ['wordB'])
 })
 
 const says = {

@@ -4,6 +4,7 @@
  */
 import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import type { ExternalContext } from '../../engine/index.ts'
+import { isConversationRefused } from '../cli-errors.ts'
 import type { ExternalBridgeContext } from '../external-bridge-context.ts'
 import type { CliThreads } from './cli-threads.ts'
 
@@ -75,8 +76,9 @@ export class CliDaemon {
       const conversation = sessionId ?? (threadKey ? threads.find(threadKey) : null)
       for await (const event of program.answer(message, conversation, signal)) {
         // What was stopped may belong to an account that has left.
-        if (threadKey && !signal.aborted && 'sessionId' in event && event.sessionId) {
-          threads.save(threadKey, event.sessionId)
+        if (threadKey && !signal.aborted) {
+          if (event.type === 'error' && isConversationRefused(event.message)) threads.save(threadKey, null)
+          else if ('sessionId' in event && event.sessionId) threads.save(threadKey, event.sessionId)
         }
         yield event
       }

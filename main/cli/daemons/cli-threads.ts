@@ -20,7 +20,8 @@ export class CliThreads {
     return isText(conversation) ? conversation : null
   }
 
-  save(threadKey: string, conversation: string): void {
+  /** With null, the next message begins a new one. */
+  save(threadKey: string, conversation: string | null): void {
     if (this.find(threadKey) === conversation) return
     this.#file.updateIfPossible({ [this.#cli]: { ...this.#conversations(), [threadKey]: conversation } })
   }
