@@ -18,6 +18,11 @@ import { TranscriptCursor } from './transcript-cursor.ts'
 const COOLDOWN_MS = 600_000
 const MIN_LINES = 3
 const MIN_CHARACTERS = 200
+/**
+ * Longer text that led to nothing is not offered again with what follows: of an agent that looks for work day and night and
+ * finds none, all would be paid for again at each look.
+ */
+const MAX_REREAD_CHARACTERS = 4_000
 
 export type DistillResult =
   | { status: 'distilled'; key: string }
@@ -77,7 +82,8 @@ async function distillNews(conversation: Conversation, start: number, size: numb
   const note = parseDistillReply(reply)
   if (!note) {
     // No new line would ever change a full batch, so the next look passes over it.
-    cursor.wait(size, batch.isFull ? batch.cursorEnd : start)
+    const isOver = batch.isFull || batch.text.length > MAX_REREAD_CHARACTERS
+    cursor.wait(size, isOver ? batch.cursorEnd : start)
     return { status: 'skipped-empty' }
   }
   try {

@@ -161,6 +161,16 @@ test('a useless answer is paid for once, until the agent says more', async (t) =
   }
 })
 
+test('of an agent that finds nothing to do for days, no model reads everything again and again', async (t) => {
+  const { say, lookLater, asked } = createAgent(t, { answer: () => NOTHING })
+  for (let hour = 0; hour < 72; hour++) {
+    say(...talk)
+    await lookLater()
+  }
+  assert.equal(asked.length, 72)
+  assert.ok(asked.every(({ length }) => length < 5_000))
+})
+
 test('a long history is read in parts that a model can take', async (t) => {
   const answers: unknown[] = [NOTE, NOTHING, NOTE, NOTE]
   const { say, lookLater, asked, cursor, transcript } = createAgent(t, { answer: () => answers.shift() })
