@@ -47,12 +47,12 @@ for (const transport of ['streamable-http', 'sse'] as const) {
     // The first call may still meet the connection that the restart has cut.
     const second = async () => assert.match(JSON.stringify(await tool!.execute('2', { text: 'two' }, signal)), /"two"/)
     await t.waitFor(second, { timeout: 60_000 })
-    clock.now += 300_000
-    const [fresh] = await sections.getAgentMcpTools('s', [docs])
-    assert.notEqual(fresh, tool) // a server that was started again may have other tools
     const failure = await tool!.execute('3', { fail: true }, signal)
     assert.match(JSON.stringify(failure), /MCP tool error: .*told to fail/)
     assert.doesNotMatch(logged.join('\n'), /secret/)
+    clock.now += 300_000
+    const [fresh] = await sections.getAgentMcpTools('s', [docs])
+    assert.notEqual(fresh, tool) // a server that was started again may have other tools
   })
 }
 
