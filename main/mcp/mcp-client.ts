@@ -6,9 +6,9 @@ import type {
   McpToolRecord,
 } from '../../window-bridge/mcp-servers.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import { AbortedError, CircuitOpenError, readFailure } from './mcp-errors.ts'
+import { AbortedError, CircuitOpenError, readFailure, TokenRefusedError } from './mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
-import { classifyMcpError, describeFailure } from './status/classify-mcp-error.ts'
+import { classifyMcpError, describeFailure, SIGN_IN_REQUIRED } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
 import { type RetryPolicy, withRetry } from './status/with-retry.ts'
 import type { CreateMcpTransport } from './transports/mcp-transport.ts'
@@ -153,7 +153,8 @@ export class McpClient {
       server.failedAt = []
       return isRecord(result) ? result : { result }
     } catch (error) {
-      if (!signal?.aborted) this.#countFailure(serverId, server)
+      if (error instanceof TokenRefusedError) this.#requireSignIn(serverId, server)
+      else if (!signal?.aborted) this.#countFailure(serverId, server)
       const message = readFailure(error)
       return failed(message === REQUEST_TIMEOUT_ERROR ? 'TIMEOUT' : 'JSONRPC_ERROR', message)
     }
@@ -274,6 +275,15 @@ export class McpClient {
         this.#dependencies.log(`tools/list refresh failed serverId=${serverId}: ${describeFailure(error)}`)
       }
     }, TOOL_REFRESH_DELAY_MS)
+  }
+
+  /** As long as it counted as connected, the user would not be offered to sign in. */
+  async #requireSignIn(serverId: string, server: Server) {
+    await server.session.whenIdle() // other calls may still be answered
+    if (this.#servers.get(serverId) !== server) return
+    const closed = this.disconnect(serverId)
+    this.#updateStatus(serverId, { status: 'error', error: SIGN_IN_REQUIRED })
+    await closed
   }
 
   #countFailure(serverId: string, server: Server) {

@@ -10,6 +10,11 @@ export class SessionExpiredError extends Error {
   }
 }
 
+/** The server itself takes the token no more; a tool may speak of another service's 401. */
+export class TokenRefusedError extends Error {
+  override readonly name = 'TokenRefusedError'
+}
+
 export class EndpointNotFoundError extends Error {
   override readonly name = 'EndpointNotFoundError'
 
