@@ -150,6 +150,15 @@ test('a service that the user connects is there for the next message of the same
   assert.match(read('arguments'), /^--resume\ns$/m)
 })
 
+test('a tab whose Claude Code was away when its session began anew can be used once it is back', async (t) => {
+  const { begin, programs, claudeCodeManager } = await openTab(t)
+  claudeCodeManager.notifyConnectorStateChanged()
+  programs.uninstall('claude')
+  assert.ok('error' in (await begin()))
+  programs.install('claude', 'cat')
+  assert.ok('sessionId' in (await begin()))
+})
+
 test('a session begins and answers though the conversation holds a zero byte and half an emoji', async (t) => {
   const { send, ends, lines, read } = await openTab(t, { digest: 'User: Show it\n\n[Tool: shell → a\0b]' })
   send('\ud83d')

@@ -147,16 +147,11 @@ export class ClaudeCodeManager implements CliSessions {
       recentTasks: [],
     }
     this.#tabs.set(tabId, tab)
-    tab.started = this.#begin(tabId, tab).catch(errorMessage)
-    const error = await tab.started
-    if (!error) {
-      const sessionId = randomUUID()
-      log(`Session created with sessionId=${sessionId}`)
-      return { sessionId }
-    }
-    log(`Session error: ${error}`)
-    if (this.#tabs.get(tabId) === tab) this.#tabs.delete(tabId)
-    return { error }
+    const error = await this.#start(tabId, tab)
+    if (error) return { error }
+    const sessionId = randomUUID()
+    log(`Session created with sessionId=${sessionId}`)
+    return { sessionId }
   }
 
   endSession(tabId: string): void {
@@ -251,8 +246,17 @@ export class ClaudeCodeManager implements CliSessions {
     tab.session?.destroy()
     delete tab.session
     Object.assign(tab, { hasOldTools: false, liveMode: tab.permissionMode })
+    return this.#start(tabId, tab)
+  }
+
+  /** A tab whose session does not begin is forgotten, so that the next message tries anew. */
+  async #start(tabId: string, tab: Tab): Promise<string | undefined> {
     tab.started = this.#begin(tabId, tab).catch(errorMessage)
-    return tab.started
+    const error = await tab.started
+    if (!error) return undefined
+    this.#dependencies.log(`Session error: ${error}`)
+    if (this.#tabs.get(tabId) === tab) this.#tabs.delete(tabId)
+    return error
   }
 
   #workIn(tab: Tab, mode: string) {
