@@ -59,7 +59,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
   })
   const call = async (name: keyof typeof tools, args: object = {}, during: ToolTurn = turn): Promise<Output> =>
     tools[name](args as never, during)
-  return { ...organisation, office, call, clock, screen, sprites }
+  return { ...organisation, office, call, clock, screen, sprites, messages }
 }
 
 test('an agent is made once the user has agreed to its plan, only once, and begins in the right department', async (t) => {
@@ -198,11 +198,14 @@ test('agents work when asked, and the chat can be stopped while they do', async 
 })
 
 test('the newest messages of a channel are read, and an agent learns skills', async (t) => {
-  const { call, office } = await openChat(t, () => ({ output: '' }))
+  const { call, office, messages: channelMessages } = await openChat(t, () => ({ output: '' }))
   const { messages } = await call('read_channel_messages', { channel_name: '#Email-Security', limit: 2 })
   assert.equal(messages, '[1970-01-01T00:00:00.028Z] User: message 28\n[1970-01-01T00:00:00.029Z] gone: message 29')
   const all = await call('read_channel_messages', { channel_name: 'email_security', limit: 30 })
   assert.match(String(all.messages), /^\[21 older ones left out: too long\]\n[^\n]+message 21\n[\s\S]*message 29$/)
+  channelMessages.push({ ...channelMessages[20]!, createdAt: 30 })
+  const last = await call('read_channel_messages', { channel_name: 'email_security', limit: 1 })
+  assert.match(last.messages, /^\[1970-01-01T00:00:00.030Z\] User: long [^\n]+\n\[truncated\]$/)
   assert.match((await call('read_channel_messages', { channel_name: 'news' })).error, /in this org: email_security$/)
 
   await office.manager.records.createAgent({ name: 'Ada', role: 'writes' })

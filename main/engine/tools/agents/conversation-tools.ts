@@ -76,10 +76,10 @@ function joinNewest(lines: string[]): string {
     length += JSON.stringify(line).length
     return length > MAX_LENGTH
   })
-  if (lastLeftOut === -1) return lines.join('\n')
-  const newest = lines.slice(lastLeftOut + 1)
-  const leftOut = `[${lines.length - Math.max(newest.length, 1)} older ones left out: too long]`
-  return [leftOut, ...(newest.length > 0 ? newest : [markCut(lines.at(-1)!, MAX_LENGTH / 2)])].join('\n')
+  const isLastTooLong = lastLeftOut === lines.length - 1
+  const newest = isLastTooLong ? [markCut(lines.at(-1)!, MAX_LENGTH / 2)] : lines.slice(lastLeftOut + 1)
+  const leftOut = lines.length - newest.length
+  return [...(leftOut > 0 ? [`[${leftOut} older ones left out: too long]`] : []), ...newest].join('\n')
 }
 
 /** Names are looked up in the organisation on screen first, then also in the others. */
