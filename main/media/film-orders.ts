@@ -44,6 +44,7 @@ export class FilmOrders {
     this.#awaited.add(operation)
     return {
       operation,
+      isKept: !isWaiting,
       /** `isOver`: there is nothing left to wait for. */
       leave: (isOver) => {
         this.#awaited.delete(operation)
@@ -54,4 +55,9 @@ export class FilmOrders {
   }
 }
 
-type FilmOrder = { operation: string; leave: (isOver: boolean) => void }
+type FilmOrder = {
+  operation: string
+  /** Whether the same order gets this film later, when it is not done now. */
+  isKept: boolean
+  leave: (isOver: boolean) => void
+}

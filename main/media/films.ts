@@ -85,7 +85,9 @@ export class Films {
           }
           isOver = ended.code === 'other'
           const isUnderWay = ended.code === 'timeout' || ended.code === 'network'
-          return isUnderWay ? { ...ended, error: `${ended.error} ${STILL_MADE}` } : ended
+          return isUnderWay && order.isKept
+            ? { ...ended, error: `${ended.error.replace(/\.?$/, '.')} ${STILL_MADE}` }
+            : ended
         } finally {
           order.leave(isOver)
         }

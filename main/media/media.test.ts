@@ -190,6 +190,11 @@ test('a film that is paid for arrives with its user, though the computer sleeps 
     orders.push(countOrders())
   }
   assert.deepEqual(orders, [3, 4, 5])
+
+  outside.on(`GET ${GOOGLE}/operations/1`, breakOff)
+  assert.match(`${(await tools.video_generate({ prompt: 'w' }))['error']}`, /closed\. It is still .* Order it again/)
+  const second = `${(await tools.video_generate({ prompt: 'w' }))['error']}`
+  assert.doesNotMatch(second, /Order it again/, 'a third order would be paid for')
 })
 
 test('only recordings and pictures from the user’s own folders are sent', async (t) => {
