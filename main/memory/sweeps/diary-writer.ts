@@ -6,6 +6,7 @@ import { dirname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { toLocalDay } from '../../local-day.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { PROMOTED_THEME_TAG } from '../memory-tags.ts'
@@ -181,6 +182,5 @@ ${prose}
 function localMinute(time: number): string {
   const date = new Date(time)
   const two = (number: number) => `${number}`.padStart(2, '0')
-  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-')
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+  return `${toLocalDay(date)} ${two(date.getHours())}:${two(date.getMinutes())}`
 }
