@@ -1,6 +1,7 @@
 /** The skills of agents as documents: a header with a name and a description, and the procedure. */
 import { parse } from 'yaml'
 import type { AgentSkillRecord } from '../../../window-bridge/agent-skills.ts'
+import { withoutLineBreaks } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
 
 export type SkillFields = { name: string; description: string; body: string }
@@ -19,7 +20,7 @@ export function buildSkillMarkdown({ name, description, body }: SkillFields): st
 }
 
 /** Also the separators that come along with text from web pages: the store would take them for the end of the line. */
-const oneLine = (text: string) => text.trim().replace(/[\r\n\u2028\u2029]+/g, ' ')
+const oneLine = (text: string) => withoutLineBreaks(text.trim())
 
 /** Of a file without a header, the first heading and the first line of text say what it is. */
 export function parseUploadedSkill(text: string): SkillFields {
