@@ -60,7 +60,7 @@ type Dependencies = {
 
 export class ModelCalls {
   readonly #dependencies: Dependencies
-  /** The user's endpoints that say when an answer is complete, for this run of the app. Some never do. */
+  /** The models at the user's endpoints that say when an answer is complete, for this run of the app. Some never do. */
   readonly #tellTheirEnd = new Set<string>()
 
   constructor(dependencies: Dependencies) {
@@ -138,7 +138,7 @@ export class ModelCalls {
         })
         void answer.result().then((message) => {
           endTurn()
-          if (message.rawStopReason) this.#tellTheirEnd.add(providerId)
+          if (message.rawStopReason) this.#tellTheirEnd.add(`${providerId} ${model.id}`)
           const usage = describeUsage(agent.id, providerId, message)
           if (usage) record(usage)
           if (message.stopReason === 'error' && isSameAccount()) {
@@ -171,7 +171,7 @@ export class ModelCalls {
     const model: LoopModel = { ...described, input: [...described.input] }
     if (own) {
       const { id, baseURL, apiKey } = own.entry
-      const compat = { ...PLAIN_REQUESTS, supportsFinishReason: this.#tellTheirEnd.has(id) }
+      const compat = { ...PLAIN_REQUESTS, supportsFinishReason: this.#tellTheirEnd.has(`${id} ${own.model}`) }
       const place = { id: own.model, name: own.model, provider: 'custom', baseUrl: baseURL, compat }
       return { model: { ...model, ...place }, providerId: id, getApiKey: () => apiKey }
     }

@@ -57,11 +57,11 @@ test('the third failure in a row ends an agent, also over restarts', async (t) =
 })
 
 test('a model of the user goes to their own endpoint, with its key alone and nothing that services refuse', async (t) => {
-  const { runtime, services, outside } = await createTestRuntime(t, {
+  const { runtime, services, outside, config } = await createTestRuntime(t, {
     config: { model: 'rose-1' },
     tools: [{ ...createTestTool('look'), parameters: { anyOf: [{ properties: { what: { type: 'string' } } }] } }],
   })
-  const own = { id: 'custom-api:1', baseURL: `${outside.base}/own`, models: ['rose-1'], apiKey: 'own-key' }
+  const own = { id: 'custom-api:1', baseURL: `${outside.base}/own`, models: ['rose-1', 'rose-2'], apiKey: 'own-key' }
   services.providerManager.addProvider(providerEntry(own))
   const withoutReason = { finishReason: '' } // some servers never say that an answer is complete
   outside.on('POST own/chat/completions', chat(['Ready.'], withoutReason))
@@ -76,6 +76,15 @@ test('a model of the user goes to their own endpoint, with its key alone and not
   assert.deepEqual((call!.body as { tools: object[] }).tools, [
     { type: 'function', function: { name: 'look', description: 'Does look', parameters } },
   ])
+
+  for (const [model, options] of [
+    ['rose-2', {}],
+    ['rose-1', withoutReason],
+  ] as const) {
+    config.model = model
+    outside.on('POST own/chat/completions', chat(['Ready.'], options))
+    assert.equal((await runtime.run('Dig')).output, 'Ready.')
+  }
 })
 
 test('no model is called beyond what the user has allowed to spend', async (t) => {
