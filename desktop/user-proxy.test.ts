@@ -31,6 +31,9 @@ test('requests and web sockets go through the proxy of the user, those to this c
   new WebSocket(address, { agent: webSocketAgent(address) }).on('error', () => {})
   assert.equal((await tunnel)[0].url, 'service.test:443')
 
+  goThroughProxy({ http_proxy: proxyAddress, no_proxy: '*' })
+  await assert.rejects(read('http://service.test/'), 'a proxy that is switched off stays so')
+
   const otherKind = () => goThroughProxy({ http_proxy: 'socks5://127.0.0.1:1' })
   assert.doesNotThrow(otherKind, 'a proxy of another kind is no reason not to start')
 })

@@ -6,6 +6,8 @@ const http = process.getBuiltinModule('node:http')
 const OWN_COMPUTER = 'localhost,127.0.0.1,::1,[::1]'
 const PROXIES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']
 const EXCEPTIONS = ['no_proxy', 'NO_PROXY']
+/** As an exception, it switches the proxy off, but only where it stands alone. */
+const EVERYWHERE = '*'
 const OPEN_PROXY = /^https?:\/\/[^@]+$/
 
 /**
@@ -15,7 +17,8 @@ const OPEN_PROXY = /^https?:\/\/[^@]+$/
 export function goThroughProxy(environment: NodeJS.ProcessEnv) {
   if (PROXIES.some((name) => environment[name])) {
     const exceptions = environment.no_proxy || environment.NO_PROXY || ''
-    const all = exceptions.includes(OWN_COMPUTER) ? exceptions : [exceptions, OWN_COMPUTER].filter(Boolean).join()
+    const isComplete = exceptions === EVERYWHERE || exceptions.includes(OWN_COMPUTER)
+    const all = isComplete ? exceptions : [exceptions, OWN_COMPUTER].filter(Boolean).join()
     environment.no_proxy = environment.NO_PROXY = all
   }
   try {
