@@ -93,10 +93,11 @@ async function packImage(tarvio: TarvioBridge, attachment: TabAttachment, reader
   const { dataUrl, path } = await resolveImage(tarvio, attachment, reader)
   const isUnseen = reader === 'model-with-vision' && !SEEN_BY_MODELS.test(dataUrl ?? '')
   const title = `[Attached image: ${name}]`
+  const place = path && withoutLineBreaks(path)
   const paths = {
-    cli: `\nFile path: ${path}\n@${path}`,
-    'model-with-vision': isUnseen ? `\nFile path: ${path}` : '',
-    'model-without-vision': `\nFile path: ${path}`,
+    cli: `\nFile path: ${place}\n@${place}`,
+    'model-with-vision': isUnseen ? `\nFile path: ${place}` : '',
+    'model-without-vision': `\nFile path: ${place}`,
   }
   return {
     block: path ? title + paths[reader] : title,
