@@ -73,23 +73,25 @@ for (const loss of ['before its answer', 'within its answer', 'at a gateway']) {
   })
 }
 
-test('a server that no longer takes its token is offered to be connected again', async (t) => {
-  let isTokenOver = false
-  const server = await startMcpServer('streamable-http', {
-    before(_request, response) {
-      if (isTokenOver) response.writeHead(401).end('invalid_token')
-      return isTokenOver
-    },
+for (const transport of ['streamable-http', 'sse'] as const) {
+  test(`a server by ${transport} that no longer takes its token is offered to be connected again`, async (t) => {
+    let isTokenOver = false
+    const server = await startMcpServer(transport, {
+      before(_request, response) {
+        if (isTokenOver) response.writeHead(401).end('invalid_token')
+        return isTokenOver
+      },
+    })
+    t.after(server.stop)
+    const { client, statuses } = createClient()
+    t.after(() => client.closeAll())
+    await client.connect('a', { transport, url: server.url, authToken: 'token' })
+    isTokenOver = true
+    assert.partialDeepStrictEqual(await client.callTool('a', 'echo', {}), { isError: true })
+    await t.waitFor(() => assert.equal(client.getConnectionState('a'), 'disconnected'))
+    assert.equal(statuses.getMcpStatus('a')?.error?.code, 'auth-required')
   })
-  t.after(server.stop)
-  const { client, statuses } = createClient()
-  t.after(() => client.closeAll())
-  await client.connect('a', { transport: 'streamable-http', url: server.url, authToken: 'token' })
-  isTokenOver = true
-  assert.partialDeepStrictEqual(await client.callTool('a', 'echo', {}), { isError: true })
-  await t.waitFor(() => assert.equal(client.getConnectionState('a'), 'disconnected'))
-  assert.equal(statuses.getMcpStatus('a')?.error?.code, 'auth-required')
-})
+}
 
 /** A server whose answers the test gives; without an answer a call fails. */
 function scriptedServer(answers: Record<string, (message: JsonRpcMessage) => unknown>) {

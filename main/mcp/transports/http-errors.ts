@@ -1,5 +1,6 @@
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { parseJson } from '../../parse-json.ts'
+import { TokenRefusedError } from '../mcp-errors.ts'
 
 const MAX_BODY_LENGTH = 400
 
@@ -16,6 +17,10 @@ function readErrorMessage(body: unknown): string | null {
   const { error, message } = body
   if (isRecord(error) && typeof error['message'] === 'string') return error['message']
   return typeof message === 'string' ? message : null
+}
+
+export function httpFailure(status: number, text: string): Error {
+  return status === 401 ? new TokenRefusedError(text) : new Error(text)
 }
 
 /** Some servers say 400 for a session that they don't know. */

@@ -1,6 +1,6 @@
 import { readFailure, SessionExpiredError } from '../mcp-errors.ts'
 import { readSseStream, type SseEvent } from './event-stream.ts'
-import { describeHttpError, saysSessionExpired } from './http-errors.ts'
+import { describeHttpError, httpFailure, saysSessionExpired } from './http-errors.ts'
 import {
   deliverAnswer,
   deliverEvent,
@@ -80,7 +80,7 @@ export class SSETransport implements McpTransport {
 
   async #readFailure(response: Response, endpointUrl: string): Promise<Error> {
     const text = await describeHttpError(response)
-    if (!saysSessionExpired(response.status, text)) return new Error(text)
+    if (!saysSessionExpired(response.status, text)) return httpFailure(response.status, text)
     if (this.#endpointUrl === endpointUrl) {
       this.#stream?.abort() // it may not have noticed yet that its server is gone
       this.#endpointUrl = null
@@ -107,7 +107,7 @@ export class SSETransport implements McpTransport {
         headers: mergeHeaders({ Accept: 'text/event-stream' }, this.#headers),
         signal,
       })
-      if (!response.ok) throw new Error(await describeHttpError(response))
+      if (!response.ok) throw httpFailure(response.status, await describeHttpError(response))
       const type = response.headers.get('content-type') || 'unknown'
       if (!type.toLowerCase().includes('text/event-stream')) {
         await response.body?.cancel()

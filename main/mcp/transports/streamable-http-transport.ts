@@ -1,7 +1,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { EndpointNotFoundError, RateLimitedError, SessionExpiredError, TokenRefusedError } from '../mcp-errors.ts'
+import { EndpointNotFoundError, RateLimitedError, SessionExpiredError } from '../mcp-errors.ts'
 import { readSseStream } from './event-stream.ts'
-import { describeHttpError, parseRetryAfter, saysSessionExpired } from './http-errors.ts'
+import { describeHttpError, httpFailure, parseRetryAfter, saysSessionExpired } from './http-errors.ts'
 import {
   deliverAnswer,
   deliverEvent,
@@ -101,12 +101,11 @@ export class StreamableHTTPTransport implements McpTransport {
       if (this.#sessionId === sessionId) this.#sessionId = null
       return new SessionExpiredError()
     }
-    if (status === 401) return new TokenRefusedError(`HTTP ${status} ${text}`)
     if (status === 404) return new EndpointNotFoundError(describeAddress(this.#url))
     if (status === 429 || status === 503) {
       return new RateLimitedError(`HTTP ${status} ${text}`, parseRetryAfter(headers.get('retry-after')))
     }
-    return new Error(`HTTP ${status} ${text}`)
+    return httpFailure(status, `HTTP ${status} ${text}`)
   }
 
   #buildHeaders(): Headers {
