@@ -55,6 +55,14 @@ const steps: Step[] = [
       note: 'Only the beginning of 2000001 characters. Read the rest with execute_command, which shows 5000 at a time.',
     },
   ],
+  [
+    'read_file',
+    { path: '~/quotes.csv' },
+    {
+      size: 6_000,
+      note: 'Only the beginning of 6000 characters. Read the rest with execute_command, which shows 5000 at a time.',
+    },
+  ],
   ['read_file', { path: '~/page.pdf' }, { success: true, content: 'Hello PDF', size: 9, format: 'pdf-extracted' }],
   ['read_file', { path: '~/broken.pdf' }, { error: 'Could not extract PDF text: Invalid PDF structure.' }],
   ['move_file', { from: '~/new/dir/a.txt' }, { success: false }],
@@ -77,6 +85,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
   const files = {
     'photo.PNG': 'png',
     'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`,
+    'quotes.csv': '"'.repeat(6_000),
     'page.pdf': pdf('Hello PDF'),
     'letter.docx': 'PK\0\0\0',
     'unicode.csv': Buffer.from('\ufeffé\t1', 'utf16le').swap16(),
@@ -101,6 +110,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
     'page.pdf',
     'photo.PNG',
     'pipe',
+    'quotes.csv',
     'unicode.csv',
   ]
   assert.deepEqual(readdirSync(homeFolder).sort(), left)

@@ -14,6 +14,8 @@ import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
 
 const MAX_TEXT_LENGTH = 10_000
+/** As JSON, where quotes and line breaks take two characters. What follows in an answer of a tool is cut off. */
+const MAX_ANSWER_LENGTH = 9_500
 const ENTRIES_LISTED = 100
 const READ_AT_ONCE = 1_048_576
 const BINARY_ENDING = /\.(png|jpg|jpeg|gif|webp|zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
@@ -87,12 +89,12 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
   const { start, length } = await readStart(path, signal)
   if (start.includes('\0')) throw binaryFileError(path, size)
   const content = cutWithNote(start, MAX_TEXT_LENGTH, '[... file truncated at 10000 chars]')
-  return { success: true, path, size: length, ...noteRest(length), content }
+  return { success: true, path, size: length, ...noteRest(content, length), content }
 }
 
 /** In front of the text: the end of so long an answer is cut off, and what is said there of its length is not the file's. */
-function noteRest(length: number): { note?: string } {
-  if (length <= MAX_TEXT_LENGTH) return {}
+function noteRest(content: string, length: number): { note?: string } {
+  if (JSON.stringify(content).length <= MAX_ANSWER_LENGTH) return {}
   const note = `Only the beginning of ${length} characters. Read the rest with execute_command, which shows 5000 at a time.`
   return { note }
 }
@@ -114,7 +116,7 @@ async function readPdf(path: string): Promise<ToolOutput> {
     throw new Error(`Could not extract PDF text: ${errorMessage(error)}`)
   })
   const content = cutWithNote(text, MAX_TEXT_LENGTH, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
-  return { success: true, path, size: text.length, format: 'pdf-extracted', ...noteRest(text.length), content }
+  return { success: true, path, size: text.length, format: 'pdf-extracted', ...noteRest(content, text.length), content }
 }
 
 async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput> {
