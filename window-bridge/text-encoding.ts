@@ -24,8 +24,9 @@ const SAMPLE_BYTES = 16_384
 export function encodingOf(bytes: Uint8Array, locale?: string): string | undefined {
   const marked = MARKS.find(([, mark]) => mark.every((byte, index) => bytes[index] === byte))
   if (marked) return marked[0]
-  const first = bytes.findIndex((byte) => byte > 127)
-  if (first < 0) return undefined
+  let first = 0
+  while (first < bytes.length && bytes[first]! < 128) first++ // `findIndex` takes several times as long, and files can be large
+  if (first === bytes.length) return undefined
   const sample = bytes.subarray(first, first + SAMPLE_BYTES)
   const { damaged, readable } = countCharacters(sample, 'utf-8')
   if (damaged <= readable) return 'utf-8' // a single damaged character makes no other encoding of it
