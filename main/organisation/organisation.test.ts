@@ -282,7 +282,8 @@ test('the chart is changed by its names, each looked up in one organisation', as
 })
 
 test("an agent of the user's other computer works where that place exists, and otherwise keeps its own", async (t) => {
-  const { office, department, division, agentSections, hire } = await openCompany(t)
+  const company = await openCompany(t)
+  const { office, told, department, division, agentSections, orgChartOperations, organisationMemories, hire } = company
   const { records } = office.manager
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   const move = (place: object, updatedAt: number, wasSentFromHere?: boolean) => {
@@ -322,4 +323,13 @@ test("an agent of the user's other computer works where that place exists, and o
     office.read('new', 'config.json').departmentId,
     agentSections.readChart().departments.find(({ agentIds }) => agentIds?.includes('new'))?.id,
   )
+
+  // Both computers may have been set up from one backup.
+  const { id: orgId } = orgChartOperations.createOrg('Second')
+  const { id: sectionId, divisionId } = department('General', orgId)
+  organisationMemories.memoryService.set('agent', ada.id, 'pet', 'a dog', { createdBy: ada.id })
+  told.length = 0
+  move({ orgId, divisionId, departmentId: sectionId, sectionId }, 1)
+  assert.deepEqual([ada.orgId, ada.divisionId, told], [orgId, divisionId, ['agent moved']])
+  assert.equal(organisationMemories.getMemoryServiceForOrg(orgId).get('agent', ada.id, 'pet')?.value, 'a dog')
 })

@@ -325,10 +325,14 @@ export class AgentRecords {
 
   #changeFromCloud(config: AgentConfig, row: Record<string, unknown>) {
     const { lifecycle } = this.#dependencies
-    const { schedule } = config
+    const { schedule, orgId, divisionId } = config
     const hasMoved = applySyncRow(config, row, this.#findPlaceHere)
     this.applyAgentProviderPolicy(config)
-    if (hasMoved) this.#place(config)
+    if (hasMoved) {
+      // Its section says where it belongs. Channels and memories come along from where it was.
+      Object.assign(config, { orgId, divisionId })
+      this.#place(config)
+    }
     // It would work, and cost, by the old ones until the next start.
     if (config.schedule !== schedule) lifecycle.changeSchedule(config)
     lifecycle.registerTriggers(config)
