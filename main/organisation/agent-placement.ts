@@ -341,10 +341,7 @@ export class AgentPlacement implements AgentSections {
 }
 
 /** The department itself, or the first one of the division, that the section stands for. */
-export function findDepartmentOfSection(
-  sectionId: string,
-  departments: DepartmentRecord[],
-): DepartmentRecord | undefined {
+function findDepartmentOfSection(sectionId: string, departments: DepartmentRecord[]): DepartmentRecord | undefined {
   if (sectionId === undefined) return undefined
   return (
     departments.find(({ id }) => id === sectionId) ??

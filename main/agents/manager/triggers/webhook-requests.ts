@@ -53,7 +53,7 @@ export async function answerWebhookRequest(
   sendJson(response, 200, { ok: true, agentId })
 }
 
-export function webhookToRunRequest(
+function webhookToRunRequest(
   agentId: string,
   { method, url = '', headers: given }: Pick<IncomingMessage, 'method' | 'url' | 'headers'>,
   body: Buffer,
