@@ -1,6 +1,7 @@
 import type { ExternalChannels } from '../channels/index.ts'
 import type { ExternalBridgeServer } from '../messaging/bridge/external-bridge-server.ts'
 import type { MessagingDaemon } from '../messaging/messaging-daemon.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { Attempt } from './attempt.ts'
 import type { AppMode } from './run-mode.ts'
 
@@ -8,6 +9,7 @@ type Dependencies = {
   externalBridgeServer: Pick<ExternalBridgeServer, 'start'>
   messagingDaemon: Pick<MessagingDaemon, 'ensureDaemon'>
   externalChannels: Pick<ExternalChannels, 'hasExternalChannelAccounts'>
+  programs: Pick<LocalPrograms, 'takeSettingsOfTerminal'>
   attempt: Attempt
   log: (message: string) => void
 }
@@ -28,8 +30,9 @@ export async function startExternalBridge(mode: AppMode, dependencies: Dependenc
   })
 }
 
-async function ensureDaemonForAccounts({ messagingDaemon, externalChannels, log }: Dependencies) {
+async function ensureDaemonForAccounts({ messagingDaemon, externalChannels, programs, log }: Dependencies) {
   if (!externalChannels.hasExternalChannelAccounts()) return
+  await programs.takeSettingsOfTerminal() // it keeps the proxy with which it starts
   log('[external-bridge] ensuring daemon for configured external-channel accounts')
   const answer = await messagingDaemon.ensureDaemon('external-bridge:auto-respawn')
   if (!answer.ok) log(`[external-bridge] daemon ensure failed: ${answer.error}`)

@@ -119,8 +119,7 @@ async function unlockProviderKeys({ shell }: Frame, { gate, providerStart }: Ser
 
 function startLocalPrograms(frame: Frame, services: Services) {
   const { logMain, attempt } = frame
-  const isFromDesktop = process.platform !== 'win32' && !process.env.TERM
-  if (isFromDesktop) attempt('[programs] no settings of the terminal', () => services.programs.takeSettingsOfTerminal())
+  attempt('[programs] no settings of the terminal', () => services.programs.takeSettingsOfTerminal())
   const ollama = { ...services, attempt, log: logMain }
   startOllama(ollama)
   for (const cli of ['claude', 'codex', 'gemini']) {
@@ -237,6 +236,7 @@ function startDesktop(frame: Frame, services: Services) {
       logMain('[daemon:boot] skipped — no external-channel accounts configured')
       return
     }
+    await services.programs.takeSettingsOfTerminal() // it keeps the proxy with which it starts
     messagingDaemon.startDaemonSupervisor()
     const answer = await messagingDaemon.ensureDaemon('boot')
     if (!answer.ok) logMain(`[daemon:boot] failed: ${answer.error}`)

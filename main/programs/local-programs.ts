@@ -33,6 +33,7 @@ export class LocalPrograms {
   readonly #dependencies: Dependencies
   readonly #quit = new AbortController()
   #loginShell: Promise<NodeJS.ProcessEnv> | undefined
+  #terminalSettings: Promise<void> | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -54,9 +55,17 @@ export class LocalPrograms {
   /**
    * Gives the app, and all that it starts, the PATH and the proxy of the user's terminal: opened by the desktop, as at each
    * login, it would find neither `npx` for an MCP server nor what a command of a model needs, and in many a company no model.
+   * It is done once, and all who ask wait for that.
    */
-  async takeSettingsOfTerminal(): Promise<void> {
+  takeSettingsOfTerminal(): Promise<void> {
+    this.#terminalSettings ??= this.#takeSettingsOfTerminal()
+    return this.#terminalSettings
+  }
+
+  async #takeSettingsOfTerminal() {
     const { environment } = this.#dependencies
+    const isFromDesktop = process.platform !== 'win32' && !environment.TERM
+    if (!isFromDesktop) return
     const terminal = await this.#readLoginShell(START_SHELL_TIMEOUT_MS)
     const folders = [terminal, environment].flatMap(({ PATH }) => splitPath(PATH))
     environment.PATH = [...new Set(folders)].join(delimiter)
