@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { StreamFn } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, ToolCall } from '@earendil-works/pi-ai'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
+import { answerIn } from '../../../model-text/answer-in.ts'
 import { isQuotedFrom } from '../../../model-text/quoted-text.ts'
 import { recoverTextToolCalls } from '../../../model-text/text-tool-call-recovery.ts'
 import { textsOf } from './conversation/message-text.ts'
@@ -24,7 +25,9 @@ function withWrittenCalls(
 ): AssistantMessage {
   const { content, stopReason } = message
   if (stopReason !== 'stop' || content.some(({ type }) => type === 'toolCall')) return message
-  const text = textsOf(message).join('\n')
+  const wholeText = textsOf(message).join('\n')
+  // A call of which it only thinks is none, also where the tag before the thoughts is left out.
+  const text = answerIn(wholeText) || wholeText
   const isQuoted = (call: string) => isQuotedFrom(givenTexts, call)
   const written = text && recoverTextToolCalls({ rawContent: text, replyText: text, isOffered, isQuoted })
   if (!written) return message
