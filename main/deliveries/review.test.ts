@@ -159,6 +159,22 @@ test('the user hears of it when a review fails, is stopped before it begins, or 
   assert.match(message?.content ?? '', /^I have not decided on/)
 })
 
+test('nobody asks the user to decide on work of an organisation that is being deleted', async (t) => {
+  const { office, worker, owner, settle, managerSeats, orgChartOperations, orgFiles, deliveryStore } =
+    await openOffice(t)
+  const { id } = orgChartOperations.createOrg('Second')
+  orgChartOperations.moveAgentToOrg(owner.id, id)
+  const department = orgFiles.readOrgDepartments().find(({ orgId }) => orgId === id)!
+  managerSeats.assignManager('department', department.id, worker.id)
+  await office.manager.executeAgent(owner.id, 'Report', { source: 'cron' })
+  await settle()
+  assert.equal(deliveryStore.list()[0]?.currentReviewerAgentId, worker.id)
+  office.pushed.length = 0
+  await orgChartOperations.deleteOrg(id)
+  await settle()
+  assert.doesNotMatch(JSON.stringify(office.pushed), /was deleted before it decided/)
+})
+
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {
   const { agentDeliveries, worker, owner, posts, told, deliveryStore, office, run } = await openOffice(t)
   const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }

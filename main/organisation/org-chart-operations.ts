@@ -14,6 +14,7 @@ import type { AgentPlacement } from './agent-placement.ts'
 import { applyOrgTemplate, type Chart } from './chart/apply-org-template.ts'
 import { createGeneralDepartment } from './chart/general-department.ts'
 import type { OrgFileName } from './chart/org-files.ts'
+import { mapHoldersToPlaces } from './chart/seats.ts'
 import type { ChartServices } from './chart-services.ts'
 import { type DivisionDeletion, deleteDivision } from './delete-division.ts'
 import type { ManagerSeats } from './manager-seats.ts'
@@ -142,9 +143,12 @@ export class OrgChartOperations {
       unit.orgId === orgId || divisions.has(unit.divisionId ?? '')
     const departments = new Set(chart.departments.filter(isDoomed).map(({ id }) => id))
     const otherOrgs = new Set(chart.orgs.map(({ id }) => id).filter((id) => id !== orgId))
+    const holders = mapHoldersToPlaces(chart)
     const agents = [...this.#dependencies.agentManager().agents]
       .filter(({ config }) => isDoomed(config) && !otherOrgs.has(config.orgId ?? ''))
       .map(({ config }) => config.id)
+      // Those who review go last: an author who is still there would ask the user to decide in their place.
+      .sort((one, other) => Number(holders.has(one)) - Number(holders.has(other)))
     return { chart, org, divisions, departments, isDoomed, agents }
   }
 
