@@ -44,20 +44,13 @@ export class FilmOrders {
     this.#awaited.add(operation)
     return {
       operation,
-      isKept: !isWaiting,
-      /** `isOver`: there is nothing left to wait for. */
+      /** `isOver`: there is nothing left to wait for. Else the same order gets this film later. */
       leave: (isOver) => {
         this.#awaited.delete(operation)
-        // One that is not done the second time either may never be.
-        if (isOver || isWaiting) file.updateIfPossible({ [key]: undefined })
+        if (isOver) file.updateIfPossible({ [key]: undefined })
       },
     }
   }
 }
 
-type FilmOrder = {
-  operation: string
-  /** Whether the same order gets this film later, when it is not done now. */
-  isKept: boolean
-  leave: (isOver: boolean) => void
-}
+type FilmOrder = { operation: string; leave: (isOver: boolean) => void }

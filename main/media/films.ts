@@ -1,5 +1,6 @@
 /** Short films from words. The service works on one for minutes, and it costs dollars: nothing here gives it up early. */
 import type { MediaAttachment } from '../../window-bridge/media.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { FilmOrders } from './film-orders.ts'
@@ -23,8 +24,7 @@ const DEFAULT_TIMEOUT_MS = 240_000
 const PACE = { firstDelayMs: 5_000, maxDelayMs: 15_000, growth: 1.3 }
 const DEFAULT_DURATION_SEC = 8
 
-const STILL_MADE =
-  'It is still being made and will be paid for. Order it again with exactly the same prompt and settings to get it.'
+const KEPT = 'It is paid for all the same. Order it again with exactly the same prompt and settings to get it.'
 
 const WORDING: Wording = {
   unreachable: 'Could not reach Veo',
@@ -78,16 +78,15 @@ export class Films {
         signal?.addEventListener('abort', () => order.leave(false), { once: true }) // the same may be ordered again at once
         try {
           const ended = await this.#waitForEnd(order.operation, selection, pollTimeoutMs, signal)
-          if (!('error' in ended)) {
-            const film = await this.#save(ended.response, prompt, durationSeconds, selection)
-            isOver = !('error' in film) && this.#work.isOfThisAccount(selection)
+          const film = 'error' in ended ? ended : await this.#save(ended.response, prompt, durationSeconds, selection)
+          if (!('error' in film)) {
+            isOver = this.#work.isOfThisAccount(selection)
             return film
           }
-          isOver = ended.code === 'other'
-          const isUnderWay = ended.code === 'timeout' || ended.code === 'network'
-          return isUnderWay && order.isKept
-            ? { ...ended, error: `${ended.error.replace(/\.?$/, '.')} ${STILL_MADE}` }
-            : ended
+          isOver = film.code === 'other' || film.code === 'content_policy'
+          return isOver || film.code === 'auth' ? film : keptOrder(film)
+        } catch (error) {
+          return keptOrder({ error: `The film could not be saved: ${errorMessage(error)}`, code: 'other' })
         } finally {
           order.leave(isOver)
         }
@@ -138,7 +137,11 @@ export class Films {
     const answered =
       isRecord(response) && isRecord(response.generateVideoResponse) ? response.generateVideoResponse : {}
     const samples = recordsIn(answered.generatedSamples)
-    if (samples.length === 0) return { error: 'Veo finished but produced no samples.', code: 'other' }
+    if (samples.length === 0) {
+      const reason = Array.isArray(answered.raiMediaFilteredReasons) && answered.raiMediaFilteredReasons.find(isText)
+      if (reason) return { error: reason, code: 'content_policy' }
+      return { error: 'Veo finished but produced no samples.', code: 'other' }
+    }
     const attachments: MediaAttachment[] = []
     for (const [index, { video }] of samples.entries()) {
       const bytes = isRecord(video) ? await this.#readFilm(video, selection) : undefined
@@ -158,7 +161,11 @@ export class Films {
         }),
       )
     }
-    if (attachments.length === 0) return { error: 'Veo finished but no decodable video bytes.', code: 'other' }
+    if (attachments.length === 0) {
+      // It lies there for two days, and may be had another time.
+      const isThere = samples.some(({ video }) => isRecord(video) && isText(video.uri))
+      return { error: 'Veo finished but no decodable video bytes.', code: isThere ? 'network' : 'other' }
+    }
     const costUsd = priceOf(VIDEO_COSTS, model, DEFAULT_VIDEO_COST) * durationSec * attachments.length
     return { attachments, model, providerId, durationSec, costUsd }
   }
@@ -170,4 +177,8 @@ export class Films {
     const address = `${uri}${uri.includes('?') ? '&' : '?'}key=${encodeURIComponent(apiKey)}`
     return this.#work.calls.download(outsideAddress(address), { 'x-goog-api-key': apiKey })
   }
+}
+
+function keptOrder({ error, ...failure }: CallFailure): CallFailure {
+  return { ...failure, error: `${error.replace(/\.?$/, '.')} ${KEPT}` }
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { PassThrough } from 'node:stream'
@@ -139,7 +140,7 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
 })
 
 test('a film that is paid for arrives with its user, though the computer sleeps and has no network for a while', async (t) => {
-  const { outside, media, tools, signInAs, sleep, restart } = await openStudio(t, [google])
+  const { outside, media, tools, signInAs, sleep, restart, homeFolder } = await openStudio(t, [google])
   const breakOff: Answer = (_call, response) => void response.destroy()
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { uri: 'https://files.example/film?alt=media' }
@@ -191,10 +192,25 @@ test('a film that is paid for arrives with its user, though the computer sleeps 
   }
   assert.deepEqual(orders, [3, 4, 5])
 
-  outside.on(`GET ${GOOGLE}/operations/1`, breakOff)
-  assert.match(`${(await tools.video_generate({ prompt: 'w' }))['error']}`, /closed\. It is still .* Order it again/)
-  const second = `${(await tools.video_generate({ prompt: 'w' }))['error']}`
-  assert.doesNotMatch(second, /Order it again/, 'a third order would be paid for')
+  // Whatever fails, and however often: it is fetched, not ordered, until it has arrived.
+  const fetched = (_call: unknown, response: ServerResponse) => void response.end('film')
+  outside.on(`GET ${GOOGLE}/operations/1`, ...Array.from({ length: 60 }, () => breakOff), done)
+  outside.on('GET files.example/film', breakOff, breakOff, breakOff, fetched)
+  for (const _ of [1, 2, 3, 4]) {
+    assert.match(`${(await tools.video_generate({ prompt: 'w' }))['error']}`, /\. It is paid for .* Order it again/)
+  }
+  const folder = join(homeFolder, 'somebody-else/tarvio/videos')
+  renameSync(folder, `${folder}-full`)
+  writeFileSync(folder, '')
+  assert.match(`${(await tools.video_generate({ prompt: 'w' }))['error']}`, /could not be saved: .* Order it again/)
+  rmSync(folder)
+  assert.partialDeepStrictEqual(await tools.video_generate({ prompt: 'w' }), { generated: 1 })
+  assert.equal(countOrders(), 6)
+
+  const refused = { generateVideoResponse: { raiMediaFilteredCount: 1, raiMediaFilteredReasons: ['No real people.'] } }
+  outside.on(`GET ${GOOGLE}/operations/1`, json({ done: true, response: refused }))
+  for (const _ of [1, 2]) assert.deepEqual(await tools.video_generate({ prompt: 'v' }), { error: 'No real people.' })
+  assert.equal(countOrders(), 8, 'there is nothing to fetch')
 })
 
 test('only recordings and pictures from the user’s own folders are sent', async (t) => {
