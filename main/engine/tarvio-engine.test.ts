@@ -45,15 +45,16 @@ test('two calls whose pieces arrive mixed run in order, and a picture between th
   assert.partialDeepStrictEqual(eventsOf('tab').at(-1), { numTurns: 2, costUsd: 0.0005, usage: { total_tokens: 30 } })
 })
 
-test('a mail that stands twice in one answer is sent once; to look twice may be meant', async (t) => {
+test('a mail or film that stands twice in one answer is sent or ordered once; to look twice may be meant', async (t) => {
   const ran: string[] = []
-  const tools = ['send_mail', 'look'].map((name) => tool(name, () => void ran.push(name) as never))
+  const tools = ['send_mail', 'look', 'video_generate'].map((name) => tool(name, () => void ran.push(name) as never))
   const { engine, outside } = await createTestEngine(t, { tools })
   const mail = call('send_mail', { to: 'ada' })
-  const calls = [mail, mail, call('send_mail', { to: 'bob' }), call('look'), call('look')]
+  const film = call('video_generate')
+  const calls = [mail, mail, call('send_mail', { to: 'bob' }), call('look'), call('look'), film, film]
   outside.on(MODEL, strict(chat(calls)), strict(chat([mail])), strict(chat(['Done.'])))
   await engine.sendMessage(ask('Write to them'))
-  assert.deepEqual(ran, ['send_mail', 'send_mail', 'look', 'look', 'send_mail'])
+  assert.deepEqual(ran, ['send_mail', 'send_mail', 'look', 'look', 'video_generate', 'send_mail'])
 })
 
 test('Stop while text streams closes the connection at once and ends the turn once; the next prompt works', async (t) => {

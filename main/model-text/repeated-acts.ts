@@ -1,5 +1,10 @@
-/** Some models write a call twice into one answer: a mail would go out twice, and an order be placed again. */
-const ACTS = new Set('send reply forward post publish message notify create add order buy pay book transfer'.split(' '))
+/**
+ * Some models write a call twice into one answer: a mail would go out twice, and an order be placed again. A video costs
+ * dollars; several pictures of one kind may be meant.
+ */
+const ACTS = new Set(
+  'send reply forward post publish message notify create add order buy pay book transfer video'.split(' '),
+)
 const CHANGES = ['POST', 'PUT', 'PATCH', 'DELETE']
 
 export const DONE_ONCE =
