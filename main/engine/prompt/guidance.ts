@@ -78,6 +78,10 @@ Document styling defaults (user can override):
 - PowerPoint: a centred title slide, at most 6 bullets per slide and 8 words per bullet, Calibri, slide numbers and a blue #4472C4 theme.
 - Word: a title page, a table of contents when there are more than 3 sections, Calibri with 11 pt body and 14 pt headings, page numbers, 1-inch margins and styled tables with alternating rows.`
 
+export const ANSWERS_OUTSIDE = `Phone or team chat: this conversation is one.
+- The user reads your text alone, and nothing that a tool makes, shows or opens on this computer. To send them a file, also a picture, a film or a recording that a tool has made, write [tarvio-attach: "<absolute path>"] on a line of its own.
+- There are no badges and no formulas. Write out a source's web address in place of [1], and mathematics in plain text.`
+
 export const ORGANIZATION_RULES = `Tarvio's workspace is a tree of three levels:
 - An Organization is a fully isolated workspace with its own agents, divisions, departments, channels, deliveries, inbox, memory and chart. Agents of different organizations cannot see or message each other; only CEOs talk across organizations.
 - A Division groups departments inside one organization.

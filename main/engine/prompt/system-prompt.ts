@@ -11,6 +11,7 @@ import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
 import {
   ANSWERS_AND_DOCUMENTS,
+  ANSWERS_OUTSIDE,
   agentGuidance,
   IDENTITY_AND_BEHAVIOR,
   MENTIONS,
@@ -43,6 +44,8 @@ export type PromptSubject = {
   mode: AssistantMode
   connectors: readonly ConnectedContext[]
   projectPath: string | null
+  /** The user reads the answer on a phone or in a team chat. */
+  isOutside: boolean
   tools: readonly BuiltinTool[]
   /** Notes of earlier conversations. */
   recall: string
@@ -69,7 +72,12 @@ export class SystemPrompt {
       .join('\n\n')
   }
 
-  buildSystemPrompt({ mode, connectors, projectPath }: Omit<PromptSubject, 'tools' | 'recall' | 'facts'>): string {
+  buildSystemPrompt({
+    mode,
+    connectors,
+    projectPath,
+    isOutside,
+  }: Omit<PromptSubject, 'tools' | 'recall' | 'facts'>): string {
     const { getOrganisations, getActiveOrgId, listSkillNames, getAgentsFolder, now } = this.#dependencies
     const organisations = getOrganisations()
     const activeOrgId = getActiveOrgId()
@@ -82,6 +90,7 @@ export class SystemPrompt {
       modeGuidance(mode),
       ...(projectPath ? [`Working directory: ${projectPath}`] : []),
       ANSWERS_AND_DOCUMENTS,
+      ...(isOutside ? [ANSWERS_OUTSIDE] : []),
       ...describeAccounts(connectors),
       '',
       ...describeOrganisations(organisations, activeOrgId),

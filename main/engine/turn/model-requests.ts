@@ -6,6 +6,7 @@ import type { CompletionTransport } from '../../providers/completions/completion
 import { tooMuchText, unreadablePictureText } from '../../providers/failure-texts.ts'
 import { addUsd } from '../../providers/usage/usd.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
+import { EXTERNAL_TAB } from '../external-context.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
 import type { ImageBlocks } from './attachments.ts'
@@ -91,7 +92,8 @@ export class ModelRequests {
   ) {
     const { systemPrompt, requestMessages } = this.#dependencies
     const { assistantMode: mode, connectedConnectors: connectors, projectPath } = session
-    const systemText = systemPrompt.build({ mode, connectors, projectPath, ...subject })
+    const isOutside = session.tabId.startsWith(EXTERNAL_TAB)
+    const systemText = systemPrompt.build({ mode, connectors, projectPath, isOutside, ...subject })
     return requestMessages.buildMessagesForApi(systemText, messages, activeModel)
   }
 }
