@@ -93,8 +93,12 @@ test('a transcript reads as the chat that it was', () => {
     ],
   )
   assert.equal(messages[2]!.narrationContent, 'Let me see')
-  const sent = (timestamp: number) => ({ ...messages[0]!, content: ' Hello again', timestamp })
-  assert.deepEqual([findSentMessage(messages, sent(1)), findSentMessage(messages, sent(2))], [messages[0], undefined])
+  const sent = (content: string, timestamp = 1) => ({ ...messages[0]!, id: 'sent', content, timestamp })
+  assert.deepEqual(
+    [sent(' Hello'), sent('Hello again'), sent('Hello', 2)].map((message) => findSentMessage(messages, message)),
+    [messages[0], undefined, undefined],
+  )
+  assert.equal(findSentMessage(messages, sent('Hello'), new Map([['t-0', 'an earlier one']])), undefined)
   const reply = { ...messages[2]!, content: 'Done', timestamp: 6_000 }
   assert.deepEqual([hasReply(messages, reply), hasReply([...messages, reply], reply)], [false, true])
   const [answers] = transcriptToMessages([

@@ -139,8 +139,17 @@ function joinParagraphs(text: string): string {
 
 // ---- what is already stored; both may have said the same before
 
-export function findSentMessage(stored: ChatPageMessage[], sent: ChatPageMessage): ChatPageMessage | undefined {
-  return stored.find((message) => message.isUser && message.timestamp >= sent.timestamp && saysTheSame(message, sent))
+/** `known` are those that were found before, by their stored ones: of two that say the same, the second may still wait. */
+export function findSentMessage(
+  stored: ChatPageMessage[],
+  sent: ChatPageMessage,
+  known: ReadonlyMap<string, string> = new Map(),
+): ChatPageMessage | undefined {
+  const text = onOneLine(userTextOf(sent.content))
+  return stored.find(
+    ({ id, isUser, timestamp, content }) =>
+      isUser && timestamp >= sent.timestamp && (known.get(id) ?? sent.id) === sent.id && onOneLine(content) === text,
+  )
 }
 
 /** `messages` are the stored ones, and what the user has sent since. */
@@ -151,9 +160,11 @@ export function hasReply(messages: ChatPageMessage[], reply: ChatPageMessage): b
 }
 
 function saysTheSame(one: ChatPageMessage, other: ChatPageMessage): boolean {
-  const [first, second] = [one, other].map(({ content }) => content.replace(/\s+/g, ' ').trim()) as [string, string]
+  const [first, second] = [onOneLine(one.content), onOneLine(other.content)]
   return first !== '' && second !== '' && (first.includes(second) || second.includes(first))
 }
+
+const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 // ---- when something was last said
 

@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentReaction } from '../../../window-bridge/agent-activity.ts'
 import { useAgentFeedStore, useChatStore, useSessionStore } from '../../stores.ts'
@@ -95,11 +95,13 @@ function openReplay(runId: string) {
 
 /** What is on its way goes as soon as the transcript has it, before it is seen twice. */
 function useHandOver(stored: ChatPageMessage[], sent: ChatPageMessage[], reply: ChatPageMessage | null) {
+  const handedOver = useRef(new Map<string, string>())
   useLayoutEffect(() => {
     const { moveReactions, clearOptimisticMsg } = useChatStore.getState()
     for (const message of sent) {
-      const replacement = findSentMessage(stored, message)
+      const replacement = findSentMessage(stored, message, handedOver.current)
       if (!replacement) continue
+      handedOver.current.set(replacement.id, message.id)
       moveReactions(message.id, replacement.id)
       clearOptimisticMsg(message.id)
     }
