@@ -24,8 +24,7 @@ const SAMPLE_BYTES = 16_384
 export function encodingOf(bytes: Uint8Array, locale?: string): string | undefined {
   const marked = MARKS.find(([, mark]) => mark.every((byte, index) => bytes[index] === byte))
   if (marked) return marked[0]
-  let first = 0
-  while (first < bytes.length && bytes[first]! < 128) first++ // `findIndex` takes several times as long, and files can be large
+  const first = countPlainBytes(bytes)
   if (first === bytes.length) return undefined
   const sample = bytes.subarray(first, first + SAMPLE_BYTES)
   const { damaged, readable } = countCharacters(sample, 'utf-8')
@@ -33,6 +32,13 @@ export function encodingOf(bytes: Uint8Array, locale?: string): string | undefin
   const language = (locale ?? Intl.DateTimeFormat().resolvedOptions().locale).slice(0, 2)
   const own = OLDER_ENCODINGS[language]
   return own && countCharacters(sample, own).damaged === 0 ? own : 'windows-1252'
+}
+
+/** Before the first character of which encodings think differently. */
+export function countPlainBytes(bytes: Uint8Array): number {
+  let count = 0
+  while (count < bytes.length && bytes[count]! < 128) count++ // `findIndex` takes several times as long, and files can be large
+  return count
 }
 
 /** Of those that are not plain. The last one may be cut, but a part of one alone is none. */
