@@ -89,6 +89,7 @@ export function createChannelServices(dependencies: Dependencies) {
 
   const chatReadStateStore = new ChatReadStateStore({
     locateFile: () => accounts.getAccountUserDataPath('chat-read-state.json'),
+    findLastMessageTime: (id) => channelStore.listMessages(id, { limit: 1, newestFirst: true })[0]?.createdAt,
     onChange: (state) => pushToOverlay('chat:read-state-changed', state),
     now,
     log,

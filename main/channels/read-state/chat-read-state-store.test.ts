@@ -13,10 +13,11 @@ test('reading times only move forward, are written a moment later, and never rea
   const fileOf = (name: string) => join(folder, `${name}.json`)
   writeFileSync(fileOf('ada'), '{"channels":5,"dms":{"carla":7,"dora":"late"}}')
   writeFileSync(fileOf('bruno'), 'damaged')
-  writeFileSync(fileOf('eva'), '{"dms":{"carla":99}}') // by a clock that was ahead
+  writeFileSync(fileOf('eva'), '{"channels":{"garden":99,"yard":99},"dms":{"carla":99}}') // by a clock that was ahead
   const told: unknown[] = []
   const store = new ChatReadStateStore({
     locateFile: () => fileOf(account),
+    findLastMessageTime: (channelId) => (channelId === 'garden' ? 50 : undefined),
     onChange: (state) => told.push(state),
     now: () => 10,
     log: () => {},
@@ -39,5 +40,5 @@ test('reading times only move forward, are written a moment later, and never rea
 
   account = 'eva'
   store.reset()
-  assert.deepEqual(store.get().dms, { carla: 10 })
+  assert.deepEqual(store.get(), { channels: { garden: 50, yard: 10 }, dms: { carla: 10 } })
 })

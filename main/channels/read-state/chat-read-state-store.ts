@@ -13,6 +13,8 @@ type LoadedFile = { path: string; channels: Times; dms: Times }
 type Dependencies = {
   /** The file of the mounted account. */
   locateFile: () => string
+  /** In a channel. */
+  findLastMessageTime: (channelId: string) => number | undefined
   onChange: (state: ChatReadState) => void
   now: () => number
   log: (message: string) => void
@@ -48,7 +50,7 @@ export class ChatReadStateStore {
   }
 
   #loadedFile(): LoadedFile {
-    this.#file ??= readReadState(this.#dependencies.locateFile(), this.#dependencies.now())
+    this.#file ??= readReadState(this.#dependencies)
     return this.#file
   }
 
@@ -70,14 +72,22 @@ export class ChatReadStateStore {
 }
 
 /** What cannot be read counts as nothing read. */
-function readReadState(path: string, now: number): LoadedFile {
+function readReadState({ locateFile, findLastMessageTime, now }: Dependencies): LoadedFile {
+  const path = locateFile()
   const file = readJsonFile(path)
   const stored = file.ok && isRecord(file.value) ? file.value : {}
-  return { path, channels: timesIn(stored['channels'], now), dms: timesIn(stored['dms'], now) }
+  const time = now()
+  return {
+    path,
+    // What comes next in a channel comes after its last message, also where that lies ahead.
+    channels: timesIn(stored['channels'], time, (id) => Math.max(time, findLastMessageTime(id) ?? 0)),
+    dms: timesIn(stored['dms'], time, () => time),
+  }
 }
 
 /** A time that lies ahead, from a wrong clock, would hide all that comes until then. */
-function timesIn(value: unknown, now: number): Times {
+function timesIn(value: unknown, now: number, findLatest: (id: string) => number): Times {
   const entries = isRecord(value) ? Object.entries(value) : []
-  return new Map(entries.flatMap(([id, time]) => (isNumber(time) ? [[id, Math.min(time, now)]] : [])))
+  const times = entries.filter((entry): entry is [string, number] => isNumber(entry[1]))
+  return new Map(times.map(([id, time]) => [id, time > now ? Math.min(time, findLatest(id)) : time]))
 }
