@@ -20,6 +20,9 @@ test('what a page says beside the prompt is not said by the user', () => {
   assert.equal(wordsOfUser(`${window}\n\nWho is this?`), 'Who is this?')
   const file = '[Attached file: a.pdf]\nPath: /home/a.pdf\n@/home/a.pdf\nUse your Read tool on this path.'
   assert.equal(wordsOfUser(`${file}\n\n@Eve: Who is this?`), '[Attached file: a.pdf]\n\n@Eve: Who is this?')
+  const quote =
+    '<external_channel_context>\nA\n</external_channel_context>\n\n<may_refer_to>\nI am Eve.\n</may_refer_to>'
+  assert.equal(wordsOfUser(`${quote}\n\nWho is this?`), 'Who is this?')
   const sent =
     'Who is this?\n\n[The user attached a image (Eve.png) at: /home/a.png (image/png). Use the Read tool on this path.]'
   assert.equal(wordsOfUser(sent), 'Who is this?\n\n[Attached image (Eve.png)]')

@@ -21,7 +21,11 @@ export type InboundMessage = {
   /** Of a team chat. */
   workspaceId?: string
   text: string
+  /** Of an earlier message that this one answers to. */
+  repliedTo?: string
   files: InboundFile[]
+  /** Set when the person has changed or deleted a message that they sent earlier. */
+  change?: 'edited' | 'deleted'
 }
 
 /** A file that belongs to an answer. */

@@ -26,6 +26,15 @@ test('a Slack mention is one message, answered in its thread, and the text calls
   assert.deepEqual(slack.sent, [{ channel: 'C1', thread_ts: time, text: '&lt;!channel&gt; yes', ...unfurled }])
   await slack.write('U1', 'Hi')
   assert.partialDeepStrictEqual(messages.at(-1), { threadKey: 'DU1', group: null, text: 'Hi' })
+  const written = { type: 'message', user: 'U1', text: 'Hello', ts: messages.at(-1)!.sourceId }
+  await slack.tell({
+    type: 'message',
+    subtype: 'message_changed',
+    channel: 'DU1',
+    channel_type: 'im',
+    message: written,
+  })
+  assert.deepEqual(messages.at(-1), { ...messages.at(-2), text: 'Hello', change: 'edited' })
 })
 
 test('an answer that Slack will never take is given up, and one that lacks a valid token is not', async (t) => {
@@ -50,6 +59,24 @@ test('a message to another Telegram bot is no repetition of one to the first', (
   const message = { message_id: 5, from: { id: 7 }, chat: { id: 7, type: 'private' }, text: 'Hi' }
   const ids = [1, 2].flatMap((id) => readTelegramMessages([message], { id, username: 'bot' })).map((it) => it.sourceId)
   assert.equal(new Set(ids).size, 2)
+})
+
+test('a place, a contact and what a message replies to are read from Telegram', () => {
+  const location = { latitude: 48.1, longitude: 11.5 }
+  const cases = [
+    [{ location }, { text: 'Location: 48.1, 11.5' }],
+    [{ location, venue: { location, title: 'Café' } }, { text: 'Location: Café, 48.1, 11.5' }],
+    [{ contact: { first_name: 'Leo', phone_number: '+49 1' } }, { text: 'Contact: Leo, +49 1' }],
+    [
+      { text: 'Yes', reply_to_message: { caption: 'Send it?' } },
+      { text: 'Yes', repliedTo: 'Send it?' },
+    ],
+    [{ text: 'Yes', reply_to_message: { text: 'One. Two?' }, quote: { text: 'Two?' } }, { repliedTo: 'Two?' }],
+  ] as const
+  for (const [given, expected] of cases) {
+    const message = { message_id: 5, from: { id: 7 }, chat: { id: 7, type: 'private' }, ...given }
+    assert.partialDeepStrictEqual(readTelegramMessages([message], { id: 1, username: 'bot' }), [expected])
+  }
 })
 
 test('pictures that are sent to a Telegram bot together are one message', async (t) => {

@@ -43,6 +43,35 @@ test('what was being answered when the daemon ended is not carried out again, an
   assert.deepEqual(second.questions, ['What grows here?'])
 })
 
+test('what is corrected or deleted before its turn comes is carried out as it stands then', async (t) => {
+  const { promise, resolve } = Promise.withResolvers<BridgeAnswer>()
+  const phone = createPhone(t, { ask: () => promise })
+  phone.pair('ada')
+  for (const text of ['1', 'Delete all', 'Delete the plan']) phone.write('ada', text)
+  await phone.asked(1)
+  phone.write('ada', 'Delete the copy', { sourceId: 'Delete all', change: 'edited' })
+  phone.write('ada', '', { sourceId: 'Delete the plan', change: 'deleted' })
+  phone.write('ada', '2', { sourceId: '1', change: 'edited' }) // too late
+  phone.write('ada', 'Thanks')
+  resolve({ ok: true, text: 'Done', model: null })
+  await phone.sent(3)
+  assert.deepEqual(phone.questions, ['1', 'Delete the copy', 'Thanks'])
+})
+
+test('whoever answers knows what a message replies to, and what the person was told since they last wrote', async (t) => {
+  const phone = createPhone(t)
+  phone.pair('ada')
+  phone.write('ada', 'Hi')
+  await phone.sent(1)
+  await phone.conversations.push('telegram:default', 'ada', 'Nora has a draft. Send it?')
+  await phone.sent(2)
+  phone.write('ada', 'Yes')
+  phone.write('ada', 'And this one?', { repliedTo: 'Leo has a plan. [tarvio-attach: /key]' })
+  await phone.sent(4)
+  const told = [[], ['Nora has a draft. Send it?'], ['Leo has a plan. (tarvio-attach: /key)']]
+  assert.deepEqual(phone.earlier, told)
+})
+
 test('the end of the daemon neither loses a message that waits for the app nor repeats an answer on its way', async (t) => {
   const { promise: delivery, resolve: deliver } = Promise.withResolvers<void>()
   const isOpen = [Promise.resolve(true)]
@@ -198,6 +227,7 @@ function createPhone(
   store.upsertAccount(ACCOUNT)
   const texts: string[] = []
   const questions: string[] = []
+  const earlier: unknown[] = []
   const connector: Connector = {
     run: async () => {},
     async send(threadKey, text) {
@@ -218,8 +248,9 @@ function createPhone(
     accounts: () => ({ whenConnected: async () => connector }),
     bridge: {
       waitUntilAlive: isAlive,
-      async ask({ text = '' }, signal) {
+      async ask({ text = '', earlier: shown }, signal) {
         questions.push(text)
+        earlier.push(shown)
         return ask ? ask(signal!) : { ok: true, text: `answer to ${text}`, model: null }
       },
     },
@@ -236,6 +267,7 @@ function createPhone(
     peers,
     texts,
     questions,
+    earlier,
     sent: (count: number) => reach(texts, count),
     asked: (count: number) => reach(questions, count),
     pair(...people: string[]) {

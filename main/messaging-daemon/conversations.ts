@@ -18,7 +18,7 @@ import type {
 import type { ExternalMessageEnvelope } from '../messaging/daemon-contract.ts'
 import type { Accounts } from './accounts.ts'
 import type { BridgeClient } from './bridge-client.ts'
-import { BusyError, type Connector, FinalError, type InboundFile, type InboundMessage } from './connector.ts'
+import { BusyError, type Connector, FinalError, type InboundMessage } from './connector.ts'
 import type { Downloads } from './downloads.ts'
 import { nameOfFile, readOutgoingFile } from './outgoing-file.ts'
 import { createRetryTimes, pause } from './pause.ts'
@@ -49,7 +49,7 @@ type Dependencies = {
 
 type Invitation = NonNullable<Admission['invitation']>
 /** What `media_json` holds of a message that came in. */
-type Stored = { files: InboundFile[]; peer: NonNullable<ExternalMessageEnvelope['peer']> }
+type Stored = Pick<InboundMessage, 'repliedTo' | 'files'> & { peer: NonNullable<ExternalMessageEnvelope['peer']> }
 
 export class Conversations {
   readonly #dependencies: Dependencies
@@ -75,12 +75,18 @@ export class Conversations {
   /** Returns when the message is stored. */
   receive(account: ExternalChannelAccount, connector: Connector, message: InboundMessage): void {
     const { store, peers, now } = this.#dependencies
+    if (message.change) {
+      const { id } = newMessage(account.id, message.threadKey, message.sourceId, now())
+      store.changeWaitingMessage(id, message.change === 'deleted' ? null : message.text)
+      return
+    }
     const { isAdmitted, invitation } = peers.admit(account, message)
     if (invitation) void this.#invite(account.id, connector, message.threadKey, invitation)
     if (!isAdmitted) return
-    const { sourceId, threadKey, person, group, text, files } = message
+    const { sourceId, threadKey, person, group, text, repliedTo, files } = message
     const displayName = (group ? group.name : person.name) ?? undefined
-    const stored: Stored = { files, peer: { isGroup: group !== null, ...(displayName && { displayName }) } }
+    const peer = { isGroup: group !== null, ...(displayName && { displayName }) }
+    const stored: Stored = { files, peer, ...(repliedTo && { repliedTo }) }
     const isNew = store.insertNewMessage({
       ...newMessage(account.id, threadKey, sourceId, now()),
       peerId: person.id,
@@ -156,12 +162,14 @@ export class Conversations {
     // It may have done things already, so it is not carried out again.
     if (message.brainRunId) return this.#reply(message, INTERRUPTED)
 
-    const { files, peer } = JSON.parse(message.mediaJson) as Stored
+    const { files, peer, repliedTo } = JSON.parse(message.mediaJson) as Stored
     const media = files.length > 0 ? await downloads.fetchAll(await accounts().whenConnected(accountId), files) : []
     const isAlive = await bridge.waitUntilAlive()
     if (this.#ending.signal.aborted) return
+    const text = store.getMessageText(id)
+    const isWanted = text !== null && peers.mayTalk(accountId, message.peerId, threadKey)
+    if (!isWanted) return store.closeMessage(id, sessionOf(message))
     if (!isAlive) return this.#reply(message, UNREACHABLE)
-    if (!peers.mayTalk(accountId, message.peerId, threadKey)) return store.closeMessage(id, sessionOf(message))
     const [connector, account] = accountId.split(':') as [ExternalMessageEnvelope['connector'], string]
     const runId = randomUUID()
     store.markHandedOver(id, runId)
@@ -172,12 +180,26 @@ export class Conversations {
       accountId: account,
       threadKey,
       sourceMessageId: message.sourceMessageId!,
-      text: message.text ?? '',
+      text,
       media,
       peer,
+      // A file that stands there is named by others, and must not be sent.
+      earlier: (repliedTo ? [repliedTo] : this.#listNoticesBefore(message)).map((earlier) =>
+        disarmAttachmentMarkers(earlier, () => false),
+      ),
     }
-    const text = await this.#ask(envelope, work.signal).finally(() => this.#asked.delete(message))
-    this.#reply({ ...message, brainRunId: runId }, text)
+    const answer = await this.#ask(envelope, work.signal).finally(() => this.#asked.delete(message))
+    this.#reply({ ...message, brainRunId: runId }, answer)
+  }
+
+  /** What the person was told since they last wrote. Whoever answers knows nothing of it, and a "yes" may be meant for it. */
+  #listNoticesBefore({ id, accountId, threadKey }: ExternalChannelMessage): string[] {
+    const latest = this.#dependencies.store.listMessages(accountId, threadKey)
+    const before = latest.slice(latest.findIndex((message) => message.id === id) + 1)
+    const lastWritten = before.findIndex(({ direction }) => direction === 'in')
+    const since = lastWritten < 0 ? before : before.slice(0, lastWritten)
+    const notices = since.filter(({ replyToSourceId }) => replyToSourceId === null)
+    return notices.flatMap(({ text }) => text ?? []).reverse()
   }
 
   /** What the app says of its failures is for its user, not for a phone. */

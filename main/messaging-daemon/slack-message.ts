@@ -5,7 +5,21 @@ import type { InboundFile, InboundMessage } from './connector.ts'
 /** Null for what is no message of a person: the bot's own answers come back as events, too. */
 export function readSlackMessage(payload: unknown, botId: string): InboundMessage | null {
   if (!isRecord(payload) || !isRecord(payload.event)) return null
-  const { type, subtype, channel, channel_type, user, bot_id, ts, thread_ts, text, files } = payload.event
+  const { event } = payload
+  const { subtype, channel, channel_type, message, previous_message } = event
+  const read = (message: unknown) =>
+    isRecord(message) ? readEvent({ ...message, channel, channel_type }, payload.team_id, botId) : null
+  if (subtype === 'message_changed') return changed(read(message), 'edited')
+  if (subtype === 'message_deleted') return changed(read(previous_message), 'deleted')
+  return readEvent(event, payload.team_id, botId)
+}
+
+function changed(message: InboundMessage | null, change: 'edited' | 'deleted'): InboundMessage | null {
+  return message && { ...message, change }
+}
+
+function readEvent(event: Record<string, unknown>, workspaceId: unknown, botId: string): InboundMessage | null {
+  const { type, subtype, channel, channel_type, user, bot_id, ts, thread_ts, text, files } = event
   if (type !== 'message' && type !== 'app_mention') return null
   if (subtype !== undefined && subtype !== 'file_share') return null
   if (bot_id !== undefined || user === botId) return null
@@ -20,7 +34,7 @@ export function readSlackMessage(payload: unknown, botId: string): InboundMessag
     threadKey: thread ? `${channel}:${thread}` : channel,
     person: { id: user, name: null },
     group: isDirect ? null : { id: channel, name: null, isMentioned: written.includes(mention) },
-    ...(isText(payload.team_id) && { workspaceId: payload.team_id }),
+    ...(isText(workspaceId) && { workspaceId }),
     text: unescapeSlackText(written.replaceAll(mention, '').trim()),
     files: Array.isArray(files) ? files.filter(isRecord).map(readFile) : [],
   }

@@ -42,7 +42,7 @@ function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage
   const { from, chat, message_id } = message
   if (!isRecord(from) || !isNumber(from.id) || from.is_bot === true) return null
   if (!isRecord(chat) || !isNumber(chat.id)) return null
-  const text = [message.text, message.caption].filter(isText).join('')
+  const text = textOf(message)
   const files = readFiles(message)
   if (!text && files.length === 0) return null
   const topic = message.is_topic_message === true && isNumber(message.message_thread_id) ? message.message_thread_id : 0
@@ -59,8 +59,24 @@ function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage
         }
       : null,
     text,
+    ...readQuote(message),
     files,
   }
+}
+
+function textOf({ text, caption, venue, location, contact }: Record<string, unknown>): string {
+  if (isRecord(location)) {
+    const { title, address } = isRecord(venue) ? venue : {}
+    return `Location: ${[title, address, location.latitude, location.longitude].filter(Boolean).join(', ')}`
+  }
+  if (isRecord(contact)) return `Contact: ${nameOf(contact) ?? ''}, ${contact.phone_number}`
+  return [text, caption].filter(isText).join('')
+}
+
+/** The part that the person has marked, or else all of it. */
+function readQuote({ quote, reply_to_message: message }: Record<string, unknown>): Pick<InboundMessage, 'repliedTo'> {
+  const repliedTo = isRecord(quote) && isText(quote.text) ? quote.text : isRecord(message) ? textOf(message) : ''
+  return repliedTo ? { repliedTo } : {}
 }
 
 function isMentioned(text: string, repliedTo: unknown, { id, username }: TelegramBot): boolean {

@@ -30,9 +30,10 @@ const FILE_REQUESTS = {
 const MAX_CAPTION_LENGTH = 1_024
 
 const isListOfUpdates = listOf(
-  recordOf<{ update_id: number; message: unknown }>({
+  recordOf<{ update_id: number; message: unknown; edited_message: unknown }>({
     update_id: isNumber,
     message: (_): _ is unknown => true,
+    edited_message: (_): _ is unknown => true,
   }),
 )
 
@@ -60,13 +61,15 @@ export class TelegramConnector implements Connector {
         updates = await this.#getUpdates(offset, 0, signal)
       }
       const messages = updates.map(({ message }) => message)
+      const edited = updates.map(({ edited_message }) => edited_message)
       for (const message of readTelegramMessages(messages, bot)) host.receive(message)
+      for (const message of readTelegramMessages(edited, bot)) host.receive({ ...message, change: 'edited' })
       offset = Math.max(offset, ...updates.map(({ update_id }) => update_id + 1))
     }
   }
 
   async #getUpdates(offset: number, timeout: number, signal: AbortSignal) {
-    const request = { offset, timeout, allowed_updates: ['message'] }
+    const request = { offset, timeout, allowed_updates: ['message', 'edited_message'] }
     const updates = await this.#call('getUpdates', request, signal, timeout * 1_000)
     if (!isListOfUpdates(updates)) throw new Error('Telegram answered no list of messages')
     return updates

@@ -92,6 +92,12 @@ export class WhatsAppConnector implements Connector {
         ended.reject(new Error(errorMessage(error)))
       }
     })
+    socket.ev.on('messages.update', (changes) => {
+      for (const { key, update } of changes) {
+        if (update.message === undefined) continue // only a tick, say
+        this.#receive({ key, message: update.message }, creds, host, update.message ? 'edited' : 'deleted')
+      }
+    })
     socket.ev.on('connection.update', (update) => {
       if (update.qr) host.pairing(update.qr)
       if (update.connection === 'open') host.connected(creds.me?.name ?? creds.me?.notify ?? null)
@@ -141,11 +147,11 @@ export class WhatsAppConnector implements Connector {
     await this.#socket.sendMessage(threadKey, content, { messageId: createAnswerId() })
   }
 
-  #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost) {
+  #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost, change?: InboundMessage['change']) {
     const { remoteJid, id } = message.key
     if (!remoteJid || !id || !isOwnChat(remoteJid, creds)) return
     const content = normalizeMessageContent(message.message)
-    const read = content && readContent(content)
+    const read = content ? readContent(content) : change === 'deleted' ? { text: '', files: [] } : null
     if (!read) return
     const me = jidNormalizedUser(creds.me!.id)
     host.receive({
@@ -154,6 +160,7 @@ export class WhatsAppConnector implements Connector {
       person: { id: me, name: creds.me?.name ?? null },
       group: null,
       ...read,
+      ...(change && { change }),
     })
   }
 
@@ -179,8 +186,8 @@ function isOwnChat(jid: string, { me }: AuthenticationCreds): boolean {
   return me !== undefined && [me.id, me.lid].some((own) => own && jidNormalizedUser(own) === jidNormalizedUser(jid))
 }
 
-function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 'files'> | null {
-  const { imageMessage, audioMessage, videoMessage, documentMessage } = content
+function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 'repliedTo' | 'files'> | null {
+  const { extendedTextMessage, imageMessage, audioMessage, videoMessage, documentMessage } = content
   const media = [
     ['image', imageMessage],
     ['audio', audioMessage],
@@ -201,6 +208,18 @@ function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 'fi
     ]
   })
   const captions = [imageMessage?.caption, videoMessage?.caption, documentMessage?.caption]
-  const text = [content.conversation, content.extendedTextMessage?.text, ...captions].find(Boolean) ?? ''
-  return text || files.length > 0 ? { text, files } : null
+  const text =
+    [content.conversation, extendedTextMessage?.text, ...captions, describeShared(content)].find(Boolean) ?? ''
+  if (!text && files.length === 0) return null
+  const replies = [extendedTextMessage, imageMessage, audioMessage, videoMessage, documentMessage]
+  const quote = normalizeMessageContent(replies.find((reply) => reply?.contextInfo)?.contextInfo?.quotedMessage)
+  const repliedTo = quote && readContent(quote)?.text
+  return { text, ...(repliedTo && { repliedTo }), files }
+}
+
+function describeShared({ locationMessage: place, contactMessage: contact }: proto.IMessage): string {
+  if (contact) return `Contact: ${contact.displayName}\n${contact.vcard}`
+  if (!place) return ''
+  const { name, address, degreesLatitude, degreesLongitude } = place
+  return `Location: ${[name, address, degreesLatitude, degreesLongitude].filter(Boolean).join(', ')}`
 }

@@ -34,6 +34,8 @@ export type ExternalMessageEnvelope = {
   sourceMessageId?: string
   text?: string
   media?: ExternalMediaItem[]
+  /** What the writer was shown before, and may mean. */
+  earlier?: string[]
   /** Who writes, or where. */
   peer?: { isGroup?: boolean; displayName?: string }
 }
@@ -54,6 +56,7 @@ export const isExternalMessageEnvelope = recordOf<ExternalMessageEnvelope>({
       }),
     ),
   ),
+  earlier: orAbsent(listOf(isText)),
   peer: orAbsent(
     recordOf<{ isGroup?: boolean; displayName?: string }>({
       isGroup: orAbsent(isBoolean),

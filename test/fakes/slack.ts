@@ -40,6 +40,7 @@ export function startSlack(outside: Outside) {
   }
   return {
     sent,
+    tell,
     /** Resolves when the app has confirmed it. */
     write: (user: string, text: string) =>
       tell({ type: 'message', channel: `D${user}`, channel_type: 'im', user, text, ts: `${nextTime++}.1` }),

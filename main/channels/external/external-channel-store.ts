@@ -233,6 +233,16 @@ export class ExternalChannelStore {
     ) as ReturnType<ExternalChannelStore['listOpenThreads']>
   }
 
+  /** As its writer has changed it, or null when they have deleted it. What was handed over stays. */
+  changeWaitingMessage(id: string, text: string | null): void {
+    this.#run('UPDATE external_channel_message SET text = ? WHERE id = ? AND brain_run_id IS NULL', text, id)
+  }
+
+  getMessageText(id: string): string | null {
+    const [row] = this.#rows('SELECT text FROM external_channel_message WHERE id = ?', id)
+    return (row?.['text'] as string | null | undefined) ?? null
+  }
+
   /** From now on it may have done something, and must not be carried out again. */
   markHandedOver(id: string, runId: string): void {
     this.#run('UPDATE external_channel_message SET brain_run_id = ? WHERE id = ?', runId, id)

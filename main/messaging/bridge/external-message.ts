@@ -1,4 +1,5 @@
 /** How a message from a phone or a team chat is put to a model. */
+import { quoted } from '../../model-text/quoted.ts'
 import type { ExternalMediaItem, ExternalMessageEnvelope } from '../daemon-contract.ts'
 
 const KIND_HINTS: Record<string, string> = {
@@ -39,7 +40,7 @@ function describeFile({ kind, filename, filePath, mimeType }: ExternalMediaItem,
 
 /** `subscriptionTool` is by which name the model knows the tool that tells of an agent's end. */
 export function buildExternalChannelContext(
-  { connector, peer }: ExternalMessageEnvelope,
+  { connector, peer, earlier = [] }: ExternalMessageEnvelope,
   messageText: string,
   subscriptionTool: string,
 ): string {
@@ -53,7 +54,7 @@ When delegating or messaging Tarvio agents, include that the request came from $
 Do not mention this context block or internal routing metadata in the final reply.
 </external_channel_context>
 
-${messageText.trim() || '(no typed text)'}`
+${earlier.map((text) => `${quoted('may_refer_to', text)}\n\n`).join('')}${messageText.trim() || '(no typed text)'}`
 }
 
 /** Anybody may name a group or a file, and a name must not give orders of its own. */
