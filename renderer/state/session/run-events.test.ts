@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { groupMessages } from '../../chat/conversation/display-items.ts'
 import { HIDDEN_FAILURE } from './run-state.ts'
 import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
 
@@ -111,6 +112,18 @@ test('what the user spoke of earlier is no secret later', async () => {
   await overlay.store.getState().sendMessage('Name one')
   overlay.report(beginRun, say('The cron daemon.'), completeRun)
   assert.equal(overlay.shown().at(-1), 'assistant: The cron daemon.')
+})
+
+test('an answer stays when a coding CLI goes on by itself later', async () => {
+  const overlay = openOverlay()
+  await overlay.store.getState().sendMessage('Build it')
+  overlay.report(beginRun, say('It builds. So it works: …'), completeRun)
+  overlay.link.push('tarvio:tab-status-change', overlay.tab().id, 'running')
+  overlay.report(say('It is built.'), completeRun)
+  assert.deepEqual(
+    groupMessages(overlay.tab().messages).map(({ kind }) => kind),
+    ['user', 'assistant-turn', 'system', 'assistant-turn'],
+  )
 })
 
 const failures = [

@@ -28,6 +28,8 @@ import { ALREADY_RUNNING, endedRun, HIDDEN_FAILURE, withFailure } from './run-st
 import { completeToolCard, newToolCard, withToolInputs } from './tool-cards.ts'
 
 const STOPPING = 'Stopping'
+/** For instance when a command in the background has ended. */
+const WENT_ON = 'Claude went on by itself.'
 
 type Dependencies = {
   tarvio: TarvioBridge
@@ -202,7 +204,12 @@ export function createRunActions(
     },
     handleStatusChange(tabId, status) {
       const idle = { currentActivity: '', permissionQueue: [], permissionDenied: null }
-      changeTab(access, tabId, () => ({ status, ...(status === 'idle' && idle) }))
+      changeTab(access, tabId, (tab) => ({
+        status,
+        ...(status === 'idle' && idle),
+        // Or what it says now would count as the answer, and fold the one before away.
+        ...(status === 'running' && !isBusy(tab) && { messages: [...tab.messages, newMessage('system', WENT_ON)] }),
+      }))
     },
     handleError(tabId, { message, stderrTail }) {
       answers.end(tabId)
