@@ -171,7 +171,7 @@ test('a tab hears when its program dies in the middle, or never was one', async 
   const { begin, send, ends, programs, home } = await openTab(t)
   send('DIE')
   await until(() => ends().length)
-  assert.match(Object(ends()[0]).message, /^Claude Code ran into an issue: Error: no space left/)
+  assert.match(Object(ends()[0]).message, /^Claude ran into an issue: Error: no space left/)
   assert.equal(send('Again'), false)
   const tooLong = await begin({ digest: 'x'.repeat(200_000) })
   assert.ok(process.platform !== 'linux' || 'error' in tooLong)

@@ -134,7 +134,7 @@ export class ClaudeCodeSession {
   }
 }
 
-/** For a tab that waits for an answer. */
+/** For a tab that waits for an answer. It leaves out what names the program, and the reason would be gone. */
 export function cutOff({ errorText }: CliEnd): NormalizedEvent {
-  return { type: 'error', message: humanizeCliError(errorText, 'Claude Code').message, isError: true }
+  return { type: 'error', message: humanizeCliError(errorText, 'Claude').message, isError: true }
 }
