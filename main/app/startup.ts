@@ -45,9 +45,9 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   await frame.shell.app.ready()
   await startFrameServices(frame, services, mode, started.promise)
   const keysUnlocked = startModelsAndMemory(frame, services)
-  startLocalPrograms(frame, services)
+  const proxyKnown = startLocalPrograms(frame, services)
   startChats(frame, services)
-  startAgents(frame, services, keysUnlocked)
+  startAgents(frame, services, Promise.all([keysUnlocked, proxyKnown]))
   startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
@@ -117,11 +117,12 @@ async function unlockProviderKeys({ shell }: Frame, { gate, providerStart }: Ser
   providerStart.initProvidersOnce('keyring unlocked')
 }
 
-function startLocalPrograms(frame: Frame, services: Services) {
+/** Answers when the proxy of the user's terminal is known, if there is one. */
+function startLocalPrograms(frame: Frame, services: Services): Promise<void> {
   const { logMain, attempt } = frame
-  attempt('[programs] no settings of the terminal', () => services.programs.takeSettingsOfTerminal())
+  const proxyKnown = attempt('[programs] no settings of the terminal', () => services.programs.takeSettingsOfTerminal())
   const ollama = { ...services, attempt, log: logMain }
-  startOllama(ollama)
+  proxyKnown.then(() => startOllama(ollama)) // it keeps the proxy with which it starts
   for (const cli of ['claude', 'codex', 'gemini']) {
     logMain(`[${cli}-daemon] startup prewarm deferred until first use`)
   }
@@ -142,25 +143,26 @@ function startLocalPrograms(frame: Frame, services: Services) {
     services.browserExtensionFiles.installNativeHostManifests()
     logMain(`chrome extension bundle ready at ${folder}`)
   })
+  return proxyKnown
 }
 
 function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
 }
 
-function startAgents({ shell, logMain, attempt }: Frame, services: Services, keysUnlocked: Promise<void>) {
+function startAgents({ shell, logMain, attempt }: Frame, services: Services, servicesReachable: Promise<unknown>) {
   followTimeZone()
   repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
   )
-  attempt('[agents] not loaded', () => services.agentManager.loadAll(keysUnlocked)).then(() =>
+  attempt('[agents] not loaded', () => services.agentManager.loadAll(servicesReachable)).then(() =>
     backfillChannels({ ...services, attempt, log: logMain }),
   )
   attempt('[subscription-service] init failed', () => services.accountSubscriptions.initSubscriptionService('startup'))
   attempt('[health] not started', () => services.healthDaemon.start())
   attempt('[custom-mcp] startup hydrate failed', async () => {
-    await keysUnlocked // their tokens are encrypted, too
+    await servicesReachable // their tokens are encrypted like the keys
     await services.customMcpServers.hydrateCustomMcpServers()
     services.broadcastConnectorStates()
   })

@@ -51,7 +51,9 @@ test("an app that the desktop has opened takes over the PATH and the proxy of th
   )
   after(() => goThroughProxy({}))
   const environment: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin', HOME: folder, SHELL }
-  await new LocalPrograms({ homeFolder: folder, environment, log: () => {} }).takeSettingsOfTerminal()
+  const started = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
+  started.takeSettingsOfTerminal()
+  assert.ok(await started.findWithLoginShell('sh')) // a program that is started now gets them, too
   assert.equal(environment.PATH, '/of/fish:/usr/bin:/bin')
   assert.equal(environment.https_proxy, 'http://of.fish')
 })

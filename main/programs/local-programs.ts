@@ -4,6 +4,7 @@
  */
 import { accessSync, constants, statSync } from 'node:fs'
 import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
+import timers from 'node:timers/promises'
 import { takeProxyOf } from '../../desktop/user-proxy.ts'
 import { type ProgramResult, runProgram } from './run-program.ts'
 
@@ -46,10 +47,16 @@ export class LocalPrograms {
 
   /**
    * Also looks where the user's terminal would: an app opened from the desktop does not see a PATH that is set in a shell's
-   * start-up files. Starts a shell, but only for a program that is not found otherwise.
+   * start-up files. Starts a shell, but only for a program that is not found otherwise. Right after a login it waits for the
+   * terminal's settings: what is started then would go on without their proxy.
    */
   async findWithLoginShell(program: string): Promise<string | null> {
-    return this.find(program) ?? findIn(splitPath((await this.#askLoginShell()).PATH), program)
+    const isShellSlow = await Promise.race([
+      this.#terminalSettings,
+      timers.setTimeout(LOGIN_SHELL_TIMEOUT_MS, true, { ref: false }),
+    ])
+    const path = this.find(program)
+    return path || isShellSlow ? path : findIn(splitPath((await this.#askLoginShell()).PATH), program)
   }
 
   /**

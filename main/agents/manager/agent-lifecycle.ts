@@ -47,16 +47,16 @@ export class AgentLifecycle {
 
   // ---- loading
 
-  loadAll(keysUnlocked: Promise<void> = Promise.resolve()): Promise<void> {
+  loadAll(modelsReachable: Promise<unknown> = Promise.resolve()): Promise<void> {
     this.#loading.abort()
     this.#loading = new AbortController()
-    this.whenLoaded = this.#loadAll(keysUnlocked, this.#loading.signal).catch((error) =>
+    this.whenLoaded = this.#loadAll(modelsReachable, this.#loading.signal).catch((error) =>
       this.#dependencies.services.log(`not loaded: ${errorMessage(error)}`),
     )
     return this.whenLoaded
   }
 
-  async #loadAll(keysUnlocked: Promise<void>, signal: AbortSignal) {
+  async #loadAll(modelsReachable: Promise<unknown>, signal: AbortSignal) {
     const { services, agents, statusRows, openAgent, ensureRuntime, records } = this.#dependencies
     const { agentSections, now, log } = services
     const agentsDir = services.accounts.getAccountTarvioPath('agents')
@@ -79,7 +79,7 @@ export class AgentLifecycle {
     })
     if (!isLoaded) return
     this.#try('[sections] not in step', () => agentSections.syncSectionMembership())
-    if (this.#ownsRuns) this.#startWork(keysUnlocked, signal)
+    if (this.#ownsRuns) this.#startWork(modelsReachable, signal)
     await statusRows.prepare(signal)
     if (!signal.aborted) statusRows.broadcastStatus()
   }
@@ -95,9 +95,9 @@ export class AgentLifecycle {
     return agentSections.ensureGeneralSection().id
   }
 
-  #startWork(keysUnlocked: Promise<void>, signal: AbortSignal) {
+  #startWork(modelsReachable: Promise<unknown>, signal: AbortSignal) {
     const { agents, pipeline, userMessages } = this.#dependencies
-    pipeline.waitsForKeys = true
+    pipeline.waitsForModels = true
     for (const agent of agents) {
       this.#startSchedule(agent)
       // Before there are new messages: for those, somebody waits already.
@@ -106,14 +106,14 @@ export class AgentLifecycle {
     }
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.
-    keysUnlocked.then(() => {
+    modelsReachable.then(() => {
       if (!signal.aborted) this.#resumeWork()
     })
   }
 
   #resumeWork() {
     const { agents, pipeline } = this.#dependencies
-    pipeline.waitsForKeys = false
+    pipeline.waitsForModels = false
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
     for (const agent of agents) {
       // One that was paused after failures would fail with all of it again.

@@ -143,8 +143,8 @@ export class AgentManager {
   // ---- the account
 
   /** Resolves once all agents are there. What they did not finish waits for the keys of their models. */
-  loadAll(keysUnlocked?: Promise<void>): Promise<void> {
-    return this.#lifecycle.loadAll(keysUnlocked)
+  loadAll(modelsReachable?: Promise<unknown>): Promise<void> {
+    return this.#lifecycle.loadAll(modelsReachable)
   }
 
   /** For requests that come while the agents are loaded. */

@@ -56,7 +56,7 @@ export class RunPipeline {
   readonly #atWork = new Set<LoadedAgent>()
   #retries = new AbortController()
   /** Runs that need the user's keys stay in their queues meanwhile. Whoever ends this starts them. */
-  waitsForKeys = false
+  waitsForModels = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -92,7 +92,7 @@ export class RunPipeline {
   /** Works off the agent's queue, unless that is being done already. */
   processRunQueue(agent: LoadedAgent): void {
     const { adapterType = 'openai_inprocess' } = agent.config
-    if (this.#atWork.has(agent) || (this.waitsForKeys && adapterType === 'openai_inprocess')) return
+    if (this.#atWork.has(agent) || (this.waitsForModels && adapterType === 'openai_inprocess')) return
     this.#processJobs(agent).catch((error) =>
       this.#dependencies.log(`[run-queue] Processor failed for ${agent.config.id}: ${errorMessage(error)}`),
     )
