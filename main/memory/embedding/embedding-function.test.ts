@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import type { ServerResponse } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -56,6 +58,23 @@ test('the model is fetched at the first use, and texts about one subject lie nea
   const fetched = outside.calls.length
   await createEmbeddingFunction({ modelsFolder, now: () => time, log: assert.fail })!('pizza')
   assert.equal(outside.calls.length, fetched)
+})
+
+test('the model is also fetched through a proxy that becomes known after the first attempt', async (t) => {
+  const proxy = createServer()
+  proxy.on('connect', (_request, socket) => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'))
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => proxy.close())
+  t.after(() => delete process.env.https_proxy)
+  let time = 0
+  const embed = createEmbeddingFunction({ modelsFolder: join(folder, 'late'), now: () => time, log() {} })!
+  Object.assign(process.env, { https_proxy: 'http://127.0.0.1:1', TARVIO_OUTSIDE_BASE: '' })
+  await assert.rejects(embed('pizza'))
+  process.env.https_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  time += 5 * 60_000
+  const asked = once(proxy, 'connect')
+  await assert.rejects(embed('pizza'))
+  assert.equal((await asked)[0].url, 'huggingface.co:443')
 })
 
 const outputs: [output: unknown, vector: number[] | null][] = [

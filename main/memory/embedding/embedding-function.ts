@@ -18,7 +18,12 @@ export type EmbeddingModelFiles = {
   /** Where files come from that the folder does not hold. */
   remoteHost: string
 }
-export type EmbeddingRequest = { id: number; text: string }
+export type EmbeddingRequest = {
+  id: number
+  text: string
+  /** May have got a proxy since the thread was started. */
+  environment: NodeJS.ProcessEnv
+}
 export type EmbeddingReply =
   | { id: number; vector: number[] }
   | { id: number; error: string /** The model could not be loaded. */; missing: boolean }
@@ -74,7 +79,7 @@ export function createEmbeddingFunction({ modelsFolder, now, log }: Dependencies
     }
     worker ??= startWorker()
     worker.ref()
-    const request: EmbeddingRequest = { id: ++lastId, text }
+    const request: EmbeddingRequest = { id: ++lastId, text, environment: { ...process.env } }
     worker.postMessage(request)
     return new Promise((resolve, reject) => waiting.set(request.id, { resolve, reject }))
   }

@@ -17,7 +17,6 @@ const MAX_TEXT_LENGTH = 20_000
 const UNFINISHED_NAME = /\.tmp\.(\d+)\.-?[0-9a-z]+$/
 
 tellLoaded()
-goThroughProxy(process.env)
 const { modelsFolder, remoteHost } = workerData as EmbeddingModelFiles
 env.cacheDir = modelsFolder
 env.remoteHost = remoteHost
@@ -27,14 +26,14 @@ for (const part of ['', 'onnx']) removeLeftovers(join(modelsFolder, EMBEDDING_MO
 type Model = Awaited<ReturnType<typeof loadModel>>
 let model: Promise<Model> | undefined
 
-parentPort!.on('message', async ({ id, text }: EmbeddingRequest) => {
-  parentPort!.postMessage(await embed(id, text))
+parentPort!.on('message', async (request: EmbeddingRequest) => {
+  parentPort!.postMessage(await embed(request))
 })
 
-async function embed(id: number, text: string): Promise<EmbeddingReply> {
+async function embed({ id, text, environment }: EmbeddingRequest): Promise<EmbeddingReply> {
   let loaded: Model
   try {
-    model ??= loadModel()
+    model ??= loadModel(environment)
     loaded = await model
   } catch (error) {
     model = undefined
@@ -49,6 +48,7 @@ async function embed(id: number, text: string): Promise<EmbeddingReply> {
   }
 }
 
-function loadModel() {
+function loadModel(environment: NodeJS.ProcessEnv) {
+  goThroughProxy(environment)
   return pipeline('feature-extraction', EMBEDDING_MODEL, { dtype: 'fp32' })
 }
