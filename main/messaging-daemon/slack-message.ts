@@ -1,6 +1,7 @@
 /** Slack's way of writing a message. */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { InboundFile, InboundMessage } from './connector.ts'
+import { SINGLE_STARS, writeServiceMarkup } from './service-markup.ts'
 
 /** Null for what is no message of a person: the bot's own answers come back as events, too. */
 export function readSlackMessage(payload: unknown, botId: string): InboundMessage | null {
@@ -40,9 +41,9 @@ function readEvent(event: Record<string, unknown>, workspaceId: unknown, botId: 
   }
 }
 
-/** Or an answer could call everybody in the channel. */
+/** Without tags, or an answer could call everybody in the channel. */
 export function writeSlackText(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  return writeServiceMarkup(text, { ...SINGLE_STARS, readsTags: true })
 }
 
 function unescapeSlackText(text: string): string {

@@ -10,6 +10,7 @@ import { parseJson } from '../parse-json.ts'
 import { BusyError, type Connector, type ConnectorHost, FinalError, type OutgoingFile } from './connector.ts'
 import { readFileBytes } from './downloads.ts'
 import { pause } from './pause.ts'
+import { type ServiceMarks, writeServiceMarkup } from './service-markup.ts'
 import { albumOf, readTelegramMessages, type TelegramBot } from './telegram-message.ts'
 
 const API = 'https://api.telegram.org'
@@ -28,6 +29,13 @@ const FILE_REQUESTS = {
   document: ['sendDocument', 'document'],
 } as const
 const MAX_CAPTION_LENGTH = 1_024
+
+export const TELEGRAM_MARKS: ServiceMarks = {
+  readsTags: true,
+  bold: (text) => `<b>${text}</b>`,
+  code: (text) => `<code>${text}</code>`,
+  block: (text) => `<pre>${text}</pre>`,
+}
 
 const isListOfUpdates = listOf(
   recordOf<{ update_id: number; message: unknown; edited_message: unknown }>({
@@ -79,7 +87,8 @@ export class TelegramConnector implements Connector {
     const [chatId, topicId] = threadKey.split(':')
     await this.#call('sendMessage', {
       chat_id: chatId,
-      text,
+      text: writeServiceMarkup(text, TELEGRAM_MARKS),
+      parse_mode: 'HTML',
       link_preview_options: { is_disabled: true }, // or Telegram would open each link, whoever has had the model write it
       ...(topicId && { message_thread_id: Number(topicId) }),
     })

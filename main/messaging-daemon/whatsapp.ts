@@ -32,6 +32,7 @@ import {
   type OutgoingFile,
 } from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
+import { SINGLE_STARS, writeServiceMarkup } from './service-markup.ts'
 import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
 import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
 
@@ -119,7 +120,7 @@ export class WhatsAppConnector implements Connector {
   }
 
   send(threadKey: string, text: string): Promise<void> {
-    return this.#sendContent(threadKey, { text, linkPreview: null })
+    return this.#sendContent(threadKey, { text: writeServiceMarkup(text, SINGLE_STARS), linkPreview: null })
   }
 
   async sendFile(threadKey: string, { kind, name, caption, bytes }: OutgoingFile): Promise<void> {
