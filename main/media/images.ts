@@ -179,7 +179,7 @@ export class Images {
     for (const [index, { b64_json: data, url }] of items.entries()) {
       const bytes =
         isText(data) && data
-          ? Buffer.from(data, 'base64')
+          ? Buffer.from(data.replace(/^data:[^,]*,/, ''), 'base64') // some write a whole data address
           : isText(url)
             ? await calls.download(outsideAddress(url))
             : null

@@ -1,6 +1,6 @@
 /** Where generated files go, and which files may be sent to a service. */
 import { readFileSync, statSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, statfs } from 'node:fs/promises'
 import { basename, extname, isAbsolute, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
 import { findWrittenName } from '../files/find-written-name.ts'
@@ -8,6 +8,8 @@ import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
 import { badInput, type MediaFailure } from './media-result.ts'
 
 const MAX_INPUT_BYTES = 25 * 1024 * 1024
+/** A film and some pictures have so many. */
+const MIN_FREE_BYTES = 32 * 1024 * 1024
 const MAX_SLUG_LENGTH = 30
 const FOLDERS: Record<MediaType, { name: string; untitled: string }> = {
   image: { name: 'images', untitled: 'image' },
@@ -56,6 +58,11 @@ export class MediaFiles {
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
+  }
+
+  async hasRoom({ userDataRoot }: Pick<NewMediaFile, 'userDataRoot'>): Promise<boolean> {
+    const disk = await statfs(userDataRoot).catch(() => null)
+    return !disk || disk.bavail * disk.bsize >= MIN_FREE_BYTES
   }
 
   async writeMediaFile({

@@ -13,6 +13,10 @@ import {
 import { type CallFailure, type MediaCalls, recordsIn, SHORT_TIMEOUT_MS } from './media-request.ts'
 import type { MediaFailure, MediaResult } from './media-result.ts'
 
+/** What is made is paid for, also when it can't be saved. */
+const MADE_AS_FILES: MediaKind[] = ['image', 'edit', 'speech', 'video']
+const NO_ROOM = 'The disk is full, so nothing was ordered.'
+
 type Dependencies = {
   providerManager: Pick<ProviderManager, 'listProviders'>
   calls: MediaCalls
@@ -63,6 +67,7 @@ export class MediaWork {
     const found = this.find(kind, model)
     if (!found) return { error: nobody, code: 'no_provider' }
     const selection = { ...found, userDataRoot: this.#dependencies.userDataRoot() }
+    if (MADE_AS_FILES.includes(kind) && !(await this.files.hasRoom(selection))) return { error: NO_ROOM, code: 'other' }
     const result = await run(selection)
     if (!isUnknownModel(result) || model?.trim() || !isBuiltinProvider(selection) || kind === 'embedding') {
       return withoutMark(result)

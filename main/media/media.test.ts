@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import promises from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { PassThrough } from 'node:stream'
@@ -98,6 +100,11 @@ test('each medium finds the key that can make it', () => {
 
 test('a picture is drawn, changed and paid for, also when the default model has gone', async (t) => {
   const { outside, tools, recorded } = await openStudio(t, [openAi])
+  t.mock.method(promises, 'statfs', async () => ({ bavail: 10, bsize: 4_096 }))
+  syncBuiltinESMExports()
+  assert.match(`${(await tools.image_generate({ prompt: 'x' }))['error']}`, /^The disk is full, so nothing was ordered/)
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
   outside.on(
     `POST ${OPENAI}/images/generations`,
     json({ error: { code: 'model_not_found', message: 'gone' } }, 404),
@@ -110,10 +117,9 @@ test('a picture is drawn, changed and paid for, also when the default model has 
   const [file = ''] = drawn['files'] as string[]
   assert.match(file, /data\/tarvio\/images\/2026-01-31T05-06-17-089Z-a-fox-in-2\.png$/)
   assert.equal(readFileSync(file, 'utf8'), 'picture')
-  outside.on(`POST ${OPENAI}/images/edits`, json({ data: [{ b64_json: PNG }] }))
-  assert.partialDeepStrictEqual(await tools.image_edit({ image_path: file, prompt: 'Make it winter', n: 7 }), {
-    edited: 1,
-  })
+  outside.on(`POST ${OPENAI}/images/edits`, json({ data: [{ b64_json: `data:image/png;base64,${PNG}` }] }))
+  const edited = await tools.image_edit({ image_path: file, prompt: 'Make it winter', n: 7 })
+  assert.equal(readFileSync(`${edited['files']}`, 'utf8'), 'picture')
   assert.match(String(outside.calls.at(-1)!.body), /name="n"\r\n\r\n4\r\n/)
   assert.partialDeepStrictEqual(recorded, [
     { feature: 'image-gen', costUsdOverride: 0.04 },
