@@ -84,12 +84,18 @@ test('the tools follow the services that are connected in either way and work', 
   )
   assert.match(specs[1]!.description, /Currently connected apps: trello\. /)
 
+  const text = { type: 'string' }
+  const inputSchema = { properties: { text, $top: text }, required: ['text', '$top', 'none'] }
   serverTools = [
-    { serverId: 'custom:notes-1', tool: { name: 'find' } },
+    { serverId: 'custom:notes-1', tool: { name: 'find', inputSchema } },
+    { serverId: 'custom:notes-1', tool: { name: 'find!' } },
     { serverId: 'slack', tool: { name: 'post' } },
     { serverId: 'custom:deleted', tool: { name: 'find' } },
   ]
-  assert.equal(toolNames().at(-1), 'mcp_custom_notes-1_find')
+  assert.deepEqual(toolNames().slice(2), ['mcp_custom_notes-1_find'])
+  // One that they don't accept would cost the coding CLIs all of them.
+  const accepted = { type: 'object', properties: { text }, required: ['text'] }
+  assert.deepEqual(service.getConnectedToolSpecs().at(-1)!.inputSchema, accepted)
 })
 
 test('a model is told which services are connected', () => {

@@ -8,8 +8,9 @@ import { cutText } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
 import { contentOf } from '../engine/tools/argument-values.ts'
 import { defineTools } from '../engine/tools/index.ts'
-import { buildMcpToolName, type CustomMcpServerStore, type McpClient } from '../mcp/index.ts'
+import { buildMcpToolName, type CustomMcpServerStore, type McpClient, readMcpToolParameters } from '../mcp/index.ts'
 import { parseJson } from '../parse-json.ts'
+import { acceptedParameters } from '../providers/completions/accepted-tools.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
@@ -45,9 +46,8 @@ export class ConnectorsService {
     const ofServers = this.#listServerTools().map(({ name, serverId, tool }) => ({
       name,
       description: tool.description || `Tool from custom MCP server ${serverId}`,
-      inputSchema: isRecord(tool.inputSchema)
-        ? (tool.inputSchema as ConnectorToolSpec['inputSchema'])
-        : { type: 'object' as const, properties: {} },
+      // The coding CLIs refuse all tools together with one that they, or their models, don't accept.
+      inputSchema: acceptedParameters(readMcpToolParameters(tool.inputSchema), 'claude'),
     }))
     return [...this.getServiceToolSpecs(), ...ofServers]
   }
@@ -162,9 +162,11 @@ export class ConnectorsService {
     const tools = mcpClient.getAllDiscoveredTools()
     const servers = [...new Set(tools.map(({ serverId }) => serverId))]
     const added = servers.filter((id) => id.startsWith('custom:') && customMcpServerStore.has(id))
-    return tools
+    const named = tools
       .filter(({ serverId }) => added.includes(serverId))
       .map(({ serverId, tool }) => ({ name: buildMcpToolName(serverId, tool.name), serverId, tool }))
+    const names = new Set<string>()
+    return named.filter(({ name }) => names.size < names.add(name).size) // each name once
   }
 }
 

@@ -9,7 +9,7 @@ export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredToo
   return client.getAllDiscoveredTools().map(({ serverId, tool }) => ({
     name: buildMcpToolName(serverId, tool.name),
     description: tool.description || `MCP tool ${tool.name} on ${serverId}`,
-    parameters: readParameters(tool.inputSchema),
+    parameters: readMcpToolParameters(tool.inputSchema),
     async execute(args, { signal }) {
       const result = await client.callTool(serverId, tool.name, args, signal)
       return result.isError === true && result.code === 'TIMEOUT' ? { ...result, note: MAY_BE_DONE } : result
@@ -19,7 +19,7 @@ export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredToo
 }
 
 /** Models refuse a schema that is not one of an object. */
-function readParameters(schema: unknown): BuiltinTool['parameters'] {
+export function readMcpToolParameters(schema: unknown): BuiltinTool['parameters'] {
   if (!isRecord(schema)) return { type: 'object', properties: {}, required: [] }
   const { properties, required } = schema
   return {

@@ -1,7 +1,7 @@
 /** What other subsystems use of the MCP servers that the user or a section has added. */
 
 export type { CustomMcpServer, DiscoveredMcpTool, McpServerConfig } from '../../window-bridge/mcp-servers.ts'
-export { mcpToolsToChatTools } from './chat-tools.ts'
+export { mcpToolsToChatTools, readMcpToolParameters } from './chat-tools.ts'
 export { CustomMcpServerStore } from './custom-servers/custom-mcp-server-store.ts'
 export { CustomMcpServers, toPublicCustomMcpServer } from './custom-servers/custom-mcp-servers.ts'
 export { McpConnectionPrefs } from './custom-servers/mcp-connection-prefs.ts'

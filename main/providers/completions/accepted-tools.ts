@@ -6,6 +6,8 @@ const ALTERNATIVES = ['oneOf', 'anyOf', 'allOf']
 const REFUSED_AT_TOP = [...ALTERNATIVES, 'not', 'enum']
 /** OpenAI's. */
 const MAX_DESCRIPTION_LENGTH = 1_024
+/** Generated servers often have others, such as "$filter". */
+const PARAMETER_OF_CLAUDE = /^[\w.-]{1,64}$/
 
 /**
  * Services refuse the whole request when they don't accept one of its tools, and the servers that users add often have such
@@ -14,7 +16,7 @@ const MAX_DESCRIPTION_LENGTH = 1_024
 export function acceptedTool(tool: ChatCompletionFunctionTool, model: string): ChatCompletionFunctionTool {
   const { description, parameters, ...named } = tool.function
   const isCut = description && /^(?:.*\/)?(?:gpt-|o\d)/i.test(model)
-  const accepted = parameters && acceptedParameters(parameters, /gemini/i.test(model))
+  const accepted = parameters && acceptedParameters(parameters, model)
   return {
     ...tool,
     function: {
@@ -26,11 +28,20 @@ export function acceptedTool(tool: ChatCompletionFunctionTool, model: string): C
 }
 
 /** Undefined for a tool that takes nothing, where the service wants it so. */
-function acceptedParameters(parameters: Record<string, unknown>, isForGemini: boolean) {
+export function acceptedParameters(parameters: Record<string, unknown>, model: string) {
+  const isForGemini = /gemini/i.test(model)
   const top = Object.entries(parameters).filter(([name]) => !REFUSED_AT_TOP.includes(name))
   const alternatives = ALTERNATIVES.flatMap((name) => parameters[name] ?? []).filter(isRecord)
-  const properties = Object.assign({}, ...alternatives.map((each) => each['properties']), parameters['properties'])
-  const plain = { ...Object.fromEntries(top), type: 'object', properties }
+  const described = Object.assign({}, ...alternatives.map((each) => each['properties']), parameters['properties'])
+  const isAccepted = (name: string) => PARAMETER_OF_CLAUDE.test(name) || !/claude/i.test(model)
+  const properties = Object.fromEntries(Object.entries(described).filter(([name]) => isAccepted(name)))
+  const { required } = parameters
+  const plain = {
+    ...Object.fromEntries(top),
+    type: 'object',
+    properties,
+    ...(Array.isArray(required) && { required: required.filter((name) => Object.hasOwn(properties, name)) }),
+  }
   const accepted = JSON.parse(JSON.stringify(plain), (name, part: unknown) => {
     if (isForGemini && isRefusedByGemini(name, part)) return undefined
     const isListOfAnything = isRecord(part) && part['type'] === 'array' && !hasMembers(part['items'])
