@@ -40,6 +40,12 @@ test('a recording is recognised in the language of the model, and deleted', asyn
   assert.equal(existsSync(readFileSync(join(homeFolder, 'recording'), 'utf8').trim()), false)
 })
 
+test('of a silent recording nothing is written down', async () => {
+  programs.install('whisper-cli', 'echo " [BLANK_AUDIO]"')
+  addModel('ggml-tiny.bin')
+  assert.deepEqual(await transcribe(), { error: null, transcript: '' })
+})
+
 test('the other recogniser writes its text into a file', async () => {
   programs.install('whisper', `echo progress; echo " $(cat "$1") $2 $3 " > "$7/voice.txt"`)
   assert.deepEqual(await transcribe(), { error: null, transcript: 'sound --model tiny' })

@@ -22,7 +22,8 @@ const MODEL_FILES = [
   ['ggml-tiny.bin', 'ggml-base.bin'],
   ['ggml-tiny.en.bin', 'ggml-base.en.bin'],
 ]
-const TIME_RANGE = /\[[\d:.]+\s*-->\s*[\d:.]+\]\s*/g
+/** Of a recording without a word, the recogniser says so in brackets. */
+const NOT_SPOKEN = /\[[\d:.]+\s*-->\s*[\d:.]+\]\s*|\[BLANK_AUDIO\]/g
 
 type Dependencies = {
   homeFolder: string
@@ -57,7 +58,7 @@ export async function transcribeAudioLocally(wavBase64: string, dependencies: De
     if (!answer.ok) throw new Error(lastLine(answer.error))
     const textFile = join(folder, 'voice.txt')
     if (existsSync(textFile)) return { error: null, transcript: (await readFile(textFile, 'utf8')).trim() }
-    return { error: null, transcript: answer.output.replace(TIME_RANGE, '').trim() }
+    return { error: null, transcript: answer.output.replace(NOT_SPOKEN, '').trim() }
   } catch (error) {
     log(`Transcription error: ${errorMessage(error)}`)
     return failed(`Transcription failed: ${errorMessage(error)}`)

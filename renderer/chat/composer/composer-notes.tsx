@@ -1,16 +1,25 @@
-import { Still } from '../../kit/index.ts'
+import { Button, Still } from '../../kit/index.ts'
 import { useComposer, useVoiceInput } from '../../stores.ts'
 
 /** Why the last text, file or recording came to nothing. */
 export function ComposerNotes() {
   const channelSendError = useComposer((state) => state.channelSendError)
   const fileProblem = useComposer((state) => state.fileProblem)
-  const voiceError = useVoiceInput((state) => state.voiceError)
+  const { voiceError, unreadTake, readAgain } = useVoiceInput()
+  const readAndBack = () => {
+    void readAgain()
+    useComposer.getState().focusField() // the pressed button leaves
+  }
   return [channelSendError, fileProblem, voiceError]
     .filter((problem) => problem !== null)
     .map((problem) => (
       <Still key={problem} className="composer-note" role="status">
-        {problem}
+        {problem}{' '}
+        {unreadTake && problem === voiceError && (
+          <Button kind="text" size="small" onClick={readAndBack}>
+            Try again
+          </Button>
+        )}
       </Still>
     ))
 }

@@ -15,8 +15,15 @@ export async function recordVoice(): Promise<VoiceTake> {
   const chunks: Blob[] = []
   recorder.ondataavailable = ({ data }) => chunks.push(data)
   const recording = new Promise<Blob>((resolve, reject) => {
-    recorder.onstop = () => resolve(new Blob(chunks, { type }))
-    recorder.onerror = () => reject(new Error('The recorder failed'))
+    let hasFailed = false
+    recorder.onerror = () => {
+      hasFailed = true // it stops next, and hands over what it has
+    }
+    recorder.onstop = () => {
+      const spoken = new Blob(chunks, { type })
+      if (hasFailed && !spoken.size) reject(new Error('The recorder failed'))
+      else resolve(spoken)
+    }
   }).finally(() => {
     for (const track of stream.getTracks()) track.stop()
   })

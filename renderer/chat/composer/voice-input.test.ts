@@ -8,7 +8,7 @@ const words = new Blob(['words'])
 const hello: Transcription = { error: null, transcript: 'Hello' }
 
 /** A microphone whose takes hold what the test says; a take that is an error breaks the recorder. */
-function openMicrophone({ refusal = '', take = words as Blob | Error, answer = hello as Transcription } = {}) {
+function openMicrophone({ refusal = '', take = words as Blob | Error, answer = () => hello } = {}) {
   const heard: string[] = []
   let started = 0
   const voice = createVoiceInput({
@@ -19,7 +19,7 @@ function openMicrophone({ refusal = '', take = words as Blob | Error, answer = h
       return { recording, stop: () => (take instanceof Error ? reject(take) : resolve(take)) }
     },
     toWavBase64: async (recording) => recording.text(),
-    transcribeAudio: async () => answer,
+    transcribeAudio: async () => answer(),
     heard: (transcript) => void heard.push(transcript),
   })
   const until = (state: string) =>
@@ -48,7 +48,8 @@ const outcomes: [outcome: string, microphone: Parameters<typeof openMicrophone>[
   ['there is no microphone', { refusal: 'NotFoundError' }, 'No microphone was found.'],
   ['nothing was recorded', { take: new Blob([]) }, null],
   ['the recorder breaks', { take: new Error() }, 'Recording failed.'],
-  ['there is no recogniser', { answer: missing }, 'Whisper not found.'],
+  ['there is no recogniser', { answer: () => missing }, 'Whisper not found.'],
+  ['nobody spoke', { answer: () => ({ error: null, transcript: '' }) }, 'No words were heard.'],
 ]
 
 for (const [outcome, microphone, error] of outcomes) {
@@ -61,6 +62,22 @@ for (const [outcome, microphone, error] of outcomes) {
     assert.deepEqual(heard, [])
   })
 }
+
+test('a take that could not be read is kept until it can be, also beside a cancelled one', async () => {
+  const answers: Transcription[] = [missing, missing, hello]
+  const { voice, heard, until } = openMicrophone({ answer: () => answers.shift()! })
+  const { startRecording, stopRecording, cancelRecording, readAgain } = voice.getState()
+  for (const end of [stopRecording, cancelRecording]) {
+    await startRecording()
+    end()
+    await until('idle')
+  }
+  await readAgain()
+  assert.equal(voice.getState().voiceError, 'Whisper not found.')
+  await readAgain()
+  await readAgain()
+  assert.deepEqual([heard, voice.getState().voiceError], [['Hello'], null])
+})
 
 test('a cancelled take is thrown away, and the next one is not', async () => {
   const { voice, heard, until } = openMicrophone()

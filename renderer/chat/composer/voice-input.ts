@@ -10,6 +10,10 @@ type VoiceInput = {
   voiceState: VoiceState
   /** Why the last take came to nothing. */
   voiceError: string | null
+  /** The last take, while it could not be turned into text: nobody says all that a second time. */
+  unreadTake: Blob | null
+  /** Once more, as after the recogniser was installed. */
+  readAgain(): Promise<void>
   startRecording(): Promise<void>
   /** The take is turned into text. */
   stopRecording(): void
@@ -33,26 +37,32 @@ export function createVoiceInput({ recordVoice, toWavBase64, transcribeAudio, he
     const end = (voiceError: string | null = null) => set({ voiceState: 'idle', voiceError })
 
     async function transcribe(recording: Blob) {
-      if (isCancelled || !recording.size) return end()
-      set({ voiceState: 'transcribing' })
+      set({ voiceState: 'transcribing', voiceError: null, unreadTake: null })
+      const fail = (voiceError: string) => set({ voiceState: 'idle', voiceError, unreadTake: recording })
       try {
         const { error, transcript } = await transcribeAudio(await toWavBase64(recording))
+        if (error !== null) return fail(error)
         if (transcript) heard(transcript)
-        end(error)
+        end(transcript ? null : 'No words were heard.')
       } catch (error) {
-        end(`Voice failed: ${errorMessage(error)}`)
+        fail(`Voice failed: ${errorMessage(error)}`)
       }
     }
 
     return {
       voiceState: 'idle',
       voiceError: null,
+      unreadTake: null,
+      async readAgain() {
+        const { voiceState, unreadTake } = get()
+        if (voiceState === 'idle' && unreadTake) await transcribe(unreadTake)
+      },
       async startRecording() {
         // The user may press again before the system has asked about the microphone.
         if (isStarting || get().voiceState !== 'idle') return
         isStarting = true
         isCancelled = false
-        set({ voiceError: null })
+        if (!get().unreadTake) set({ voiceError: null })
         try {
           take = await recordVoice()
         } catch (error) {
@@ -62,7 +72,10 @@ export function createVoiceInput({ recordVoice, toWavBase64, transcribeAudio, he
           isStarting = false
         }
         set({ voiceState: 'recording' })
-        take.recording.then(transcribe, () => end('Recording failed.'))
+        take.recording.then(
+          (recording) => (isCancelled || !recording.size ? set({ voiceState: 'idle' }) : transcribe(recording)),
+          () => end('Recording failed.'),
+        )
       },
       stopRecording: () => take?.stop(),
       cancelRecording() {
