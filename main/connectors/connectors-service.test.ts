@@ -38,6 +38,12 @@ beforeEach(() => {
   outside.on(DRIVE, json({ files: [] }))
 })
 
+const getHealth = (connectorId: string) => ({
+  connectorId,
+  state: broken[connectorId] ?? 'unknown',
+  lastChecked: 0,
+  lastError: 'why',
+})
 const service = new ConnectorsService({
   connectorManager: {
     listPublicStates: () =>
@@ -56,12 +62,11 @@ const service = new ConnectorsService({
   },
   connectedApps: { listPipedreamApps: () => apps },
   healthDaemon: {
-    getHealth: (connectorId) => ({
-      connectorId,
-      state: broken[connectorId] ?? 'unknown',
-      lastChecked: 0,
-      lastError: 'why',
-    }),
+    getHealth,
+    async forceRecheck(connectorId) {
+      broken[connectorId] = 'dead'
+      return getHealth(connectorId)
+    },
   },
   mcpClient: { getAllDiscoveredTools: () => serverTools, callTool: async () => serverAnswer },
   customMcpServerStore: { has: (id) => id !== 'custom:deleted' },
@@ -134,6 +139,7 @@ for (const { renewed, answers, calls, error } of refusals) {
       outside.calls.map(({ headers }) => headers.authorization),
       ['Bearer old', 'Bearer new'].slice(0, calls),
     )
+    assert.equal(getHealth('drive').state, error?.includes('401') ? 'dead' : 'unknown')
   })
 }
 

@@ -29,7 +29,7 @@ const CONNECTOR_REQUEST = 'tarvio_connector_request'
 
 type Dependencies = ServiceRequestsDependencies & {
   connectorManager: Pick<ConnectorManager, 'listPublicStates'>
-  healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth'>
+  healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth' | 'forceRecheck'>
   mcpClient: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>
   customMcpServerStore: Pick<CustomMcpServerStore, 'has'>
 }

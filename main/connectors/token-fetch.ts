@@ -1,6 +1,7 @@
 import { findConnector } from '../../window-bridge/connector-catalog.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { tellingDoubt } from '../unanswered-act.ts'
+import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { CONNECTOR_PROVIDERS } from './connector-providers.ts'
 
@@ -8,6 +9,7 @@ const REQUEST_TIMEOUT_MS = 15_000
 
 export type TokenFetchDependencies = {
   connectorManager: Pick<ConnectorManager, 'ensureFreshAccessToken' | 'refreshAccessToken'>
+  healthDaemon: Pick<ConnectorHealthDaemon, 'forceRecheck'>
   getCurrentAccountId: () => string
   fetch: typeof globalThis.fetch
 }
@@ -22,7 +24,7 @@ export async function fetchWithToken(
   connectorId: string,
   url: string,
   { method, body, signal }: Request,
-  { connectorManager, getCurrentAccountId, fetch }: TokenFetchDependencies,
+  { connectorManager, healthDaemon, getCurrentAccountId, fetch }: TokenFetchDependencies,
 ): Promise<{ response: Response; wasRepeated: boolean } | null> {
   const account = getCurrentAccountId()
   const token = await connectorManager.ensureFreshAccessToken(connectorId)
@@ -42,9 +44,11 @@ export async function fetchWithToken(
   }
   const response = await send(token)
   const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId) : null
-  if (!newToken || newToken === token) return { response, wasRepeated: false }
-  await response.body?.cancel()
-  return { response: await send(newToken), wasRepeated: true }
+  const wasRepeated = newToken !== null && newToken !== token
+  if (wasRepeated) await response.body?.cancel()
+  const last = wasRepeated ? await send(newToken) : response
+  if (last.status === 401) healthDaemon.forceRecheck(connectorId) // the user is offered to connect it anew
+  return { response: last, wasRepeated }
 }
 
 export function connectorName(connectorId: string): string {

@@ -41,6 +41,7 @@ const { connector_api, pipedream_api } = createConnectorTools({
       return { ok: proxyStatus === 200, status: proxyStatus, body: 'proxied' }
     },
   },
+  healthDaemon: { forceRecheck: async (id) => ({ connectorId: id, state: 'dead', lastChecked: 0 }) },
   getCurrentAccountId: () => 'user',
   fetch,
 })
