@@ -9,6 +9,12 @@ const failures = [
   { printed: 'Transport channel closed https://10.0.0.1/ https://api.linear.app', says: 'the Linear MCP server' },
   { printed: 'ECONNRESET after 401', says: "couldn't reach the network" },
   { printed: 'Error: 429 Too Many Requests', says: 'hit a rate limit' },
+  { printed: 'You’ve hit your usage limit. Upgrade, or try again at 4:07 PM.', says: 'or try again at 4:07 PM.' },
+  {
+    printed:
+      '[API Error: You have exhausted your capacity on this model. Your quota will reset after 2h.]\nstatus: 429',
+    says: /^You have exhausted your capacity on this model. Your quota will reset after 2h.$/,
+  },
   { printed: "ran out of room in the model's context window", says: 'context is too large' },
   { printed: 'input exceeds the model context', says: 'context is too large' },
   { printed: 'Not logged in · Please run /login', says: "isn't authenticated" },

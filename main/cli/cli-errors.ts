@@ -2,6 +2,7 @@
 
 import { stripVTControlCharacters } from 'node:util'
 import { cutText } from '../cut-text.ts'
+import { SPENT_PLAN } from '../providers/failure-texts.ts'
 
 type HumanizedCliError = {
   message: string
@@ -72,6 +73,8 @@ const UNKNOWN_SESSION = [
 const MAX_QUOTE_LENGTH = 240
 
 export function humanizeCliError(raw: string, cli = 'Codex'): HumanizedCliError {
+  const [spent] = SPENT_PLAN.exec(stripVTControlCharacters(raw)) ?? []
+  if (spent) return { message: cutText(spent, MAX_QUOTE_LENGTH).trim(), recognized: true }
   const text = withoutLogMarks(raw)
   const rule = RULES.find(({ matches }) => matches(text))
   if (rule) return { message: rule.message({ cli, service: serviceNameIn(raw) }), recognized: true }

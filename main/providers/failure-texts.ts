@@ -295,10 +295,15 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
   ],
 ]
 
+/** In the words of the services and their coding CLIs. What follows in the line tells until when. */
+export const SPENT_PLAN =
+  /\byou(?:['’]ve| have)? (?:hit your .{0,40}\blimit|exhausted your|exceeded your current quota)\b[^"\]\n]*/i
+
 const MISSING_SERVICE = [
-  /^40[12]: |^invalid api key|isn't authenticated/i,
+  /^4(?:01|02|29): |^invalid api key|isn't authenticated/i,
   /\bconnection error\b|couldn't reach the network/i,
-  /^budget exceeded|credit balance is too low|usage limit reached|hit your (\w+ )?limit/i,
+  /^budget exceeded|credit balance is too low|usage limit reached|hit a rate limit/i,
+  SPENT_PLAN,
 ]
 
 /**

@@ -79,7 +79,7 @@ test('a team goes on by itself after a night without network, key or credit, and
   const reasons = [
     'Connection error.: getaddrinfo ENOTFOUND api',
     '401: Incorrect API key',
-    "You've hit your limit · resets 3am",
+    "You've hit your 5-hour limit · resets 3am",
   ]
   const office = createTestManager(t, () => ({ output: 'Error', error: reasons[office.runs.length % 3]! }))
   office.store({ id: 'ann' })
