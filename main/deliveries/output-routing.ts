@@ -30,6 +30,7 @@ import type {
 import type { DeliveryStore } from './delivery-store.ts'
 import { sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
 import type { ReviewRouting, TellActivity } from './review-routing.ts'
+import { unfinishedTitle } from './subscriptions/notification-texts.ts'
 import type { SubscriptionService } from './subscriptions/subscription-service.ts'
 
 const RECENT_POST_MS = 60_000
@@ -39,6 +40,8 @@ const MAX_SHOWN_LENGTH = 2_000
 const MAX_TRIVIAL_LENGTH = 120
 const CLI_BANNER = 'YOLO mode is enabled. All tool calls will be automatically approved.'
 const NOT_PUBLISHABLE = 'It finished, but its final output was not a publishable update.'
+/** Whoever has written to the agent is told there. */
+const ANSWERED_ELSEWHERE: RunSource[] = ['agent_message', 'peer_message', 'channel_mention', 'channel_deliberation']
 const AUTOMATED: RunSource[] = ['cron', 'catch_up', 'heartbeat', 'webhook', 'file_watch']
 const NO_OP_OUTPUTS = new Set([
   'no output',
@@ -155,6 +158,14 @@ export class OutputRouting implements AgentDeliveries {
     if (!this.#dependencies.subscriptions()?.hasActiveSubscription(config.id)) return
     const transient = this.#buildTransientDelivery(config, chosen)
     if (transient) await this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:transient')
+  }
+
+  tellUnfinishedRun(agentId: string, source: RunSource, reason: string): void {
+    const config = this.#dependencies.getAgentConfig(agentId)
+    if (!config || ANSWERED_ELSEWHERE.includes(source)) return
+    if (!this.#dependencies.subscriptions()?.hasActiveSubscription(agentId)) return
+    const transient = this.#buildTransientDelivery(config, `${unfinishedTitle(config.name)}\n${reason}`)
+    if (transient) void this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:unfinished')
   }
 
   publishDelivery(

@@ -43,6 +43,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     t,
     async ({ agentId, options, task }) => {
       await nextTurn() // a model takes longer
+      if (task === 'Break off') return { output: '', unanswered: 'There is no credit left.' }
       const id = /Delivery ID: (\S+)/.exec(task)?.[1]
       if (options.source === 'review_request' && id) await decide(agentId, id)
       return { output: options.source === 'review_request' ? 'looked at it' : REPORT }
@@ -204,6 +205,15 @@ test('answers to a channel are posted there, and a report that the agent has han
   agentDeliveries.publishDelivery(owner.id, REPORT)
   await agentDeliveries.routeCompletedAgentOutput(owner, '', 'The report is on its way to you', { source: 'cron' })
   assert.equal(deliveryStore.countByAgent(owner.id), 1)
+})
+
+test('whoever waits for work of an agent hears why there is none', async (t) => {
+  const { worker, office, told } = await openOffice(t)
+  for (const source of ['direct', 'agent_message'] as const) {
+    await office.manager.executeAgent(worker.id, 'Break off', { source })
+  }
+  await nextTurn()
+  assert.deepEqual(told, ['Worker could not finish its work.'])
 })
 
 test('the last words of a run are posted unless the agent has posted in it, whatever it said before its work', async (t) => {

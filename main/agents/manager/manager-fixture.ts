@@ -138,6 +138,7 @@ export const NO_DELIVERIES: AgentDeliveries = {
   countByAgent: () => 0,
   listRecentContents: () => [],
   async routeCompletedAgentOutput() {},
+  tellUnfinishedRun() {},
   async ensureReviewRequestMadeDecision() {},
   async handOverReviews() {},
   async dispatchDeliverySubscriptions() {},

@@ -6,6 +6,7 @@ import type { AgentConfig } from '../agent-config.ts'
 import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
 import type { Delivery, OrgAwareness } from '../runtime/run/reviews.ts'
 import type { AgentRunResult } from '../runtime/run/run-options.ts'
+import type { RunSource } from '../runtime/run-source.ts'
 import type { RunTaskOptions } from './pipeline/run-task-options.ts'
 import type { RunJob } from './queue/run-job.ts'
 
@@ -65,6 +66,8 @@ export interface AgentDeliveries {
     options: RunTaskOptions,
     activityIcons?: ActivityIcon[],
   ): Promise<void>
+  /** Tells those who wait for the agent's work why there is none. */
+  tellUnfinishedRun(agentId: string, source: RunSource, reason: string): void
   /** Asks once more where the reviewer has ended without a word on the delivery. `result` is null for a run that was not done. */
   ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult | null): Promise<void>
   /** Before an agent is deleted: what waits for its review is left to the user. */

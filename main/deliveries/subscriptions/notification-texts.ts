@@ -59,8 +59,13 @@ Notifications must be 1-3 sentences, friendly, SMS-length, no preamble, no label
 Output is sent verbatim to the user's phone.`
 }
 
+export function unfinishedTitle(agentName: string): string {
+  return `${agentName} could not finish its work.`
+}
+
 /** For when no model can write one. */
 export function buildFallbackNotification({ title, body, content }: DeliveryRecord, agentName: string): string {
+  if (title === unfinishedTitle(agentName)) return condense(content)
   const all = [title, body, content].join('\n').toLowerCase()
   if (NO_UPDATE.some((words) => all.includes(words)) || WAITS_FOR_USER.test(all)) {
     return WAITS_FOR_USER.test(content)

@@ -14,7 +14,7 @@ import type { SubscriptionMode } from '../../../window-bridge/subscriptions.ts'
 import { readOrCreateDaemonControlToken } from '../../messaging/daemon-control-token.ts'
 import { DeliveryStore } from '../delivery-store.ts'
 import { AccountSubscriptions } from './account-subscriptions.ts'
-import { createReviewer } from './notification-texts.ts'
+import { buildFallbackNotification, createReviewer, unfinishedTitle } from './notification-texts.ts'
 import { createNotifyTools } from './notify-tools.ts'
 import { createDaemonPusher, type PushRequest } from './pushers.ts'
 import { SubscriptionService } from './subscription-service.ts'
@@ -88,6 +88,12 @@ for (const [rule, mode, answer, text, body = news.body] of told) {
     assert.deepEqual([active, firesCount], [mode !== 'once', sent.length])
   })
 }
+
+test('without a model, a failure is no finished work either', () => {
+  const title = unfinishedTitle('Ann')
+  const failure = delivery({ title, body: 'No credit.', content: `${title}\nNo credit.` })
+  assert.equal(buildFallbackNotification(failure, 'Ann'), 'Ann could not finish its work. No credit.')
+})
 
 test('who cannot be reached is told later, once, and not after the wish has ended', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })

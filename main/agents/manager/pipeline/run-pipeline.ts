@@ -10,10 +10,11 @@ import { lacksService } from '../../../providers/failure-texts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
+import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
 import { readRunTaskOptions } from './read-run-task-options.ts'
 import type { RunEnd } from './run-ledger.ts'
-import { getRetryDelayMs, isAskedByUser, shouldRetryRun, wakesAgent } from './run-rules.ts'
+import { getRetryDelayMs, isAskedByUser, lacksNetwork, shouldRetryRun, wakesAgent } from './run-rules.ts'
 import type { RunTaskOptions } from './run-task-options.ts'
 import { RunWaiters } from './run-waiters.ts'
 import type { RunEndedEvent } from './wake-on-completion.ts'
@@ -38,6 +39,7 @@ type Dependencies = {
   /** Sees to it that who was asked to review a delivery has decided on it. `result` is null for a run that was not done. */
   ensureReviewRequestMadeDecision: (agent: LoadedAgent, job: RunJob, result: AgentRunResult | null) => Promise<void>
   notifyRunEnded: (event: RunEndedEvent) => void
+  agentDeliveries: Pick<AgentDeliveries, 'tellUnfinishedRun'>
   broadcastStatus: (agent: LoadedAgent) => void
   others: () => { channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'> }
   broadcastToWindows: PushToPages
@@ -251,6 +253,7 @@ export class RunPipeline {
     const status = unanswered === undefined ? 'completed' : 'failed'
     this.#appendToLedger(agent, job, { status, output, error: unanswered })
     this.#notifyRunEnded(agent, job, status, output)
+    if (unanswered !== undefined) this.#tellUnfinished(agent, job, unanswered)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
   }
 
@@ -259,6 +262,7 @@ export class RunPipeline {
     queue.markBlocked(job.id, reason, result)
     runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
     this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })
+    if (reason === OVER_BUDGET) this.#tellUnfinished(agent, job, reason)
     void this.ensureReviewed(agent, job, null)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
   }
@@ -305,7 +309,14 @@ export class RunPipeline {
     this.#appendToLedger(agent, job, { status: 'failed', error: report })
     void this.ensureReviewed(agent, job, null)
     this.#notifyRunEnded(agent, job, 'failed', report)
+    this.#tellUnfinished(agent, job, report)
     this.#waiters.rejectJobWaiters(config.id, job.id, error)
+  }
+
+  /** After a night without a network, all that was not done by the clock would be told at once. */
+  #tellUnfinished({ config }: LoadedAgent, job: RunJob, reason: string) {
+    if (!isAskedByUser(job) && lacksNetwork(reason)) return
+    this.#dependencies.agentDeliveries.tellUnfinishedRun(config.id, job.source, reason)
   }
 
   #appendToLedger({ config, ledger }: LoadedAgent, job: RunJob, end: Omit<RunEnd, 'finishedAt'>) {

@@ -80,8 +80,12 @@ function isRetryableError(error: string): boolean {
   return PASSING_ERRORS.some((part) => text.includes(part))
 }
 
+export function lacksNetwork(error: string): boolean {
+  return NO_NETWORK.test(error)
+}
+
 export function getRetryDelayMs(attemptCount: number, error: string): number {
-  if (NO_NETWORK.test(error)) return NETWORK_DELAY_MS
+  if (lacksNetwork(error)) return NETWORK_DELAY_MS
   return Math.min(1_000 * Math.max(1, attemptCount), MAX_RETRY_DELAY_MS)
 }
 
