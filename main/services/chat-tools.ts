@@ -84,6 +84,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createBluetoothTool(device),
     ...createTimerTool({
       notify: (notification) => system.notify(notification),
+      tellOutside: (context, text) => dependencies.accountSubscriptions.tellOutside(context, text),
       getAccountId: () => frame.accounts.getCurrentAccountId(),
       log,
     }),

@@ -2,6 +2,7 @@
 
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
+import type { Result } from '../../../window-bridge/result.ts'
 import type { CreatedSubscription, Subscription } from '../../../window-bridge/subscriptions.ts'
 import type { AgentManager } from '../../agents/manager/agent-manager.ts'
 import type { ExternalContext } from '../../engine/index.ts'
@@ -99,6 +100,16 @@ export class AccountSubscriptions {
     return { ok: true, cancelledCount: cancelled.length }
   }
 
+  /** What nobody has subscribed to, back to where it was asked for. */
+  tellOutside({ connector, accountId, threadKey }: ExternalContext, text: string): Promise<Result> {
+    return this.#createDaemonPusher()({ connector, accountId, threadKey, text, agentId: '', agentName: '' })
+  }
+
+  #createDaemonPusher() {
+    const token = readOrCreateDaemonControlToken(this.#dependencies.locateUserData())
+    return createDaemonPusher({ baseUrl: DAEMON_ADDRESS, token })
+  }
+
   /** Organisations that were made from one template have agents of the same names. */
   readonly #resolveAgent = (name: string): AgentNameResolution => {
     const { agentManager, getActiveOrgId } = this.#dependencies
@@ -113,8 +124,7 @@ export class AccountSubscriptions {
     const { locateUserData, agentManager, askModel, now, log } = this.#dependencies
     const getAgentConfig = (agentId: string) => agentManager().getAgentConfig(agentId)
     const pushToDesktop = createDesktopPusher({ ...this.#dependencies, getAgentConfig })
-    const token = readOrCreateDaemonControlToken(locateUserData())
-    const pushToDaemon = createDaemonPusher({ baseUrl: DAEMON_ADDRESS, token })
+    const pushToDaemon = this.#createDaemonPusher()
     return new SubscriptionService({
       store: new SubscriptionStore({ path: locateUserData('subscriptions.db'), now, log }),
       review: createReviewer(askModel),

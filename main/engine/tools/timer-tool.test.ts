@@ -18,8 +18,13 @@ test('a timer rings when its time is up, also after a day, after the computer ha
   t.mock.method(Date, 'now', () => now)
   const { system } = new FakeDesktopShell()
   let account = 'ada'
+  const told: string[] = []
   const { set_timer } = createTimerTool({
     notify: (options) => system.notify(options),
+    tellOutside: async ({ threadKey }, text) => {
+      told.push(`${threadKey}: ${text}`)
+      return { ok: true }
+    },
     getAccountId: () => account,
     log: () => {},
   })
@@ -35,10 +40,12 @@ test('a timer rings when its time is up, also after a day, after the computer ha
   }
   assert.partialDeepStrictEqual(await set_timer({ minutes: 'Infinity' }), { success: false })
 
-  await set_timer({ minutes: 60, label: 'Bread' })
+  const externalContext = { connector: 'telegram', accountId: 'default', threadKey: '7' } as const
+  await set_timer({ minutes: 60, label: 'Bread' }, { externalContext })
   now += 60 * MINUTE_MS // the computer sleeps
   t.mock.timers.tick(MAX_WAIT_MS)
   assert.equal(system.notifications.at(-1)?.title, 'Bread')
+  assert.deepEqual(told, ['7: Bread: 60 minute timer is up!'])
 
   const shown = system.notifications.length
   await set_timer({ minutes: 1, label: 'Call the lawyer' })

@@ -1,4 +1,7 @@
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
+import type { Result } from '../../../window-bridge/result.ts'
+import type { ToolTurn } from '../builtin-tool.ts'
+import type { ExternalContext } from '../external-context.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
@@ -9,14 +12,16 @@ const MAX_WAIT_MS = 30_000
 
 type Dependencies = {
   notify: SystemHost['notify']
+  /** On the phone or in the team chat where the timer was set. */
+  tellOutside: (context: ExternalContext, text: string) => Promise<Result>
   getAccountId: () => string
   log: (message: string) => void
 }
 
 /** Timers are kept nowhere: they end with the app. One rings only for the account that has set it. */
-export function createTimerTool({ notify, getAccountId, log }: Dependencies) {
+export function createTimerTool({ notify, tellOutside, getAccountId, log }: Dependencies) {
   return {
-    async set_timer(args) {
+    async set_timer(args, turn?: Pick<ToolTurn, 'externalContext'>) {
       const minutes = Math.max(Number(args['minutes']) || 1, MIN_MINUTES)
       const label = textOf(args['label']) || 'Timer'
       const ringsAt = new Date(Date.now() + minutes * MINUTE_MS)
@@ -24,8 +29,13 @@ export function createTimerTool({ notify, getAccountId, log }: Dependencies) {
       const accountId = getAccountId()
       runAfter(minutes * MINUTE_MS, () => {
         if (getAccountId() !== accountId) return log('[timer] a timer of another account is up and stays silent')
-        const isShown = notify({ title: label, body: `${minutes} minute timer is up!` })
+        const body = `${minutes} minute timer is up!`
+        const isShown = notify({ title: label, body })
         if (!isShown) log(`[timer] "${label}" is up, but no notification could be shown`)
+        if (!turn?.externalContext) return
+        void tellOutside(turn.externalContext, `${label}: ${body}`).then((told) => {
+          if (!told.ok) log(`[timer] "${label}" is up, but was not told outside: ${told.error}`)
+        })
       })
       return { success: true, label, minutes, fires_at: ringsAt.toLocaleTimeString() }
     },
