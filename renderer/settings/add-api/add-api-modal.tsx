@@ -47,7 +47,7 @@ export function AddApiModal({ open, onClose, onSaved, children }: AddApiModalPro
       width={520}
       backdrop="blur"
       onBackdropClick={onDismiss}
-      onEscape={onDismiss}
+      onEscape={() => {}} // many services show a key only once, and a stray key must not drop it
       title={isConnecting ? 'Add API endpoint' : `Pick models from ${name || 'this provider'}`}
       subtitle={
         isConnecting
