@@ -7,6 +7,7 @@ import { markKeyboardUse } from './keyboard-use.ts'
 import { OpenThings } from './open-things.ts'
 import { PageFrameContext } from './page-frame.ts'
 import { PopoverLayerProvider } from './popover-layer.tsx'
+import { ignoreStrayClicks } from './stray-clicks.ts'
 import './theme.css'
 import './page-root.css'
 
@@ -20,6 +21,7 @@ export function PageRoot({ children }: { children: ReactNode }) {
   const [dialogs, setDialogs] = useState<HTMLElement | null>(null)
   const frame = useMemo(() => ({ openThings, dialogs }), [openThings, dialogs])
   useEffect(() => openThings.listen(document), [openThings])
+  useEffect(ignoreStrayClicks, [])
   useEffect(markKeyboardUse, [])
   useEffect(markMissingGraphicsCard, [])
   useEffect(() => holdFocus(page.current!, focusHomeOfPage), []) // pop-ups and dialogs hold theirs

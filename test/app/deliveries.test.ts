@@ -87,7 +87,7 @@ test('a report comes into the inbox; the user answers it with a picture, and arc
   await page.getByRole('cell', { name: 'db-2' }).waitFor()
 
   model.answers = { 'Is this the server': ['It is the left one.'] }
-  await page.getByRole('button', { name: 'Reply' }).click()
+  await page.getByRole('button', { name: 'Reply' }).dblclick() // the second click lands beside the dialog
   await page.getByRole('textbox', { name: 'Body' }).fill('Is this the server?')
   const picture = await page.screenshot({ clip: { x: 0, y: 0, width: 9, height: 9 } })
   const dataTransfer = await page.evaluateHandle(`(() => {
