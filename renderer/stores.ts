@@ -130,7 +130,11 @@ export const useVoiceInput = createVoiceInput({
   heard: (transcript) => useComposer.getState().append(transcript),
 })
 export const useRecentConversations = createRecentConversations(tarvio)
-export const useSpeech = createSpeech({ bridge: tarvio, createPlayer: (address) => new Audio(address) })
+export const useSpeech = createSpeech({
+  bridge: tarvio,
+  sessions: useSessionStore,
+  createPlayer: (address) => new Audio(address),
+})
 export const useFeedback = createFeedback()
 export const useNavigationStore = createNavigationStore()
 export const useEditorStore = createEditorStore()

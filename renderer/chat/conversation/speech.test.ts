@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createStore } from 'zustand'
 import { createSpeech } from './speech.ts'
 
 /** The speech of each text arrives when the test says so. */
@@ -7,7 +8,9 @@ function createPage() {
   const asked = new Map<string, PromiseWithResolvers<string>>()
   const heard: string[] = []
   const endings = new Map<string, () => void>()
+  const sessions = createStore(() => ({ tabs: [{ messages: [{ id: 'a' }] }, { messages: [{ id: 'b' }] }] }))
   const speech = createSpeech({
+    sessions,
     bridge: {
       textToSpeech(text) {
         asked.set(text, Promise.withResolvers())
@@ -27,6 +30,7 @@ function createPage() {
     heard,
     speaking: () => speech.getState().speakingMessageId,
     speak: (id: string) => void speech.getState().speak(id, id),
+    closeLastTab: () => sessions.setState(({ tabs }) => ({ tabs: tabs.slice(0, -1) })),
     stop: () => speech.getState().stop(),
     end: (id: string) => endings.get(id)!(),
     async arrive(id: string) {
@@ -51,6 +55,16 @@ test('only the message asked for last is heard', async () => {
   assert.deepEqual([page.heard, page.speaking()], [['play a', 'stop a', 'play b'], 'b'])
   page.end('b')
   assert.equal(page.speaking(), null)
+})
+
+test('with its tab a speech ends, which nobody could stop any more', async () => {
+  const page = createPage()
+  page.speak('a')
+  page.closeLastTab()
+  assert.equal(page.speaking(), 'a')
+  await page.arrive('a')
+  page.closeLastTab()
+  assert.deepEqual([page.heard, page.speaking()], [['play a', 'stop a'], null])
 })
 
 test('a speech that comes too late is not heard, and its failure changes nothing', async () => {

@@ -1,9 +1,13 @@
 /** One message of the page is read aloud at a time. */
-import { create } from 'zustand'
+import { create, type StoreApi } from 'zustand'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 
 type Player = Pick<HTMLAudioElement, 'play' | 'pause' | 'addEventListener'>
-type Dependencies = { bridge: Pick<TarvioBridge, 'textToSpeech'>; createPlayer: (address: string) => Player }
+type Dependencies = {
+  bridge: Pick<TarvioBridge, 'textToSpeech'>
+  sessions: Pick<StoreApi<{ tabs: { messages: { id: string }[] }[] }>, 'subscribe'>
+  createPlayer: (address: string) => Player
+}
 
 type Speech = {
   /** From the click on, also while the speech is still being made. */
@@ -12,8 +16,8 @@ type Speech = {
   stop(): void
 }
 
-export function createSpeech({ bridge, createPlayer }: Dependencies) {
-  return create<Speech>((set, get) => {
+export function createSpeech({ bridge, sessions, createPlayer }: Dependencies) {
+  const useSpeech = create<Speech>((set, get) => {
     let currentAudio: Player | undefined
     /** A speech that is no longer wanted finds another one here, or none. */
     let currentRequest: symbol | undefined
@@ -47,4 +51,11 @@ export function createSpeech({ bridge, createPlayer }: Dependencies) {
       },
     }
   })
+  // With its message the button that stops it has gone.
+  sessions.subscribe(({ tabs }, before) => {
+    const { speakingMessageId, stop } = useSpeech.getState()
+    if (!speakingMessageId || tabs === before.tabs) return
+    if (!tabs.some(({ messages }) => messages.some(({ id }) => id === speakingMessageId))) stop()
+  })
+  return useSpeech
 }
