@@ -17,6 +17,11 @@ export function wordsOfUser(prompt: string): string {
   return stripStoredContextPrefixes(said).trim()
 }
 
+/** There the words are not always those of the app's own user. */
+export function isFromGroup(prompt: string): boolean {
+  return /^<external_channel_context>\n.*\nSurface: group chat\.\n/.test(prompt)
+}
+
 /** Also the title of a window, since most are those of web pages, and where its picture lies. */
 const TEXTS_OF_OTHERS =
   /<(attached_tab|window_content|file_content|may_refer_to)\b[\s\S]*?<\/\1>|^\[(?:Connected window|Screenshot saved at): .*\]$/gm

@@ -196,9 +196,10 @@ test('in a group, a paired person is heard once the group is paired too, and nob
   assert.match(phone.texts[0]!, /^garden: .*\d{6}/)
   phone.pair('garden')
   phone.write('mallory', '@bot hi', { threadKey: 'garden', group })
-  phone.write('ada', '@bot again', { threadKey: 'garden', group })
+  phone.write('ada', '@bot again', { threadKey: 'garden', group, person: { id: 'ada', name: 'Ada' } })
   await phone.sent(3)
   assert.deepEqual(phone.questions, ['@bot again'])
+  assert.deepEqual(phone.peersAsked, [{ isGroup: true, displayName: 'Ada in Garden' }])
 })
 
 type Options = {
@@ -228,6 +229,7 @@ function createPhone(
   const texts: string[] = []
   const questions: string[] = []
   const earlier: unknown[] = []
+  const peersAsked: unknown[] = []
   const connector: Connector = {
     run: async () => {},
     async send(threadKey, text) {
@@ -248,7 +250,8 @@ function createPhone(
     accounts: () => ({ whenConnected: async () => connector }),
     bridge: {
       waitUntilAlive: isAlive,
-      async ask({ text = '', earlier: shown }, signal) {
+      async ask({ text = '', peer, earlier: shown }, signal) {
+        peersAsked.push(peer)
         questions.push(text)
         earlier.push(shown)
         return ask ? ask(signal!) : { ok: true, text: `answer to ${text}`, model: null }
@@ -268,6 +271,7 @@ function createPhone(
     texts,
     questions,
     earlier,
+    peersAsked,
     sent: (count: number) => reach(texts, count),
     asked: (count: number) => reach(questions, count),
     pair(...people: string[]) {

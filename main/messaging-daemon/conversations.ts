@@ -84,7 +84,8 @@ export class Conversations {
     if (invitation) void this.#invite(account.id, connector, message.threadKey, invitation)
     if (!isAdmitted) return
     const { sourceId, threadKey, person, group, text, repliedTo, files } = message
-    const displayName = (group ? group.name : person.name) ?? undefined
+    // In a group, whoever answers has to know who is speaking.
+    const displayName = [person.name, group?.name].filter(Boolean).join(' in ')
     const peer = { isGroup: group !== null, ...(displayName && { displayName }) }
     const stored: Stored = { files, peer, ...(repliedTo && { repliedTo }) }
     const isNew = store.insertNewMessage({

@@ -1,5 +1,5 @@
 /** Learns lasting facts about the user from what is said in the main chat. Runs behind the answers and never fails. */
-import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
+import { isFromGroup, wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import { withoutSpeakers } from '../../model-text/quoted.ts'
@@ -44,6 +44,7 @@ export class FactExtraction {
   }
 
   async learnFromTurn({ session, prompt }: EndedTurn): Promise<void> {
+    if (isFromGroup(prompt)) return
     // Both begin now: once one has been answered, somebody else may be signed in.
     const inText = this.extractUserMemoryFromText(prompt)
     if (session.status !== 'failed') await this.maybeDreamExtract(session)

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { MemorySync } from '../../memory/index.ts'
+import { buildExternalChannelContext } from '../../messaging/bridge/external-message.ts'
 import type { CompletionRequest } from '../../providers/completions/completion-request.ts'
 import { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
@@ -131,6 +132,17 @@ test('a transcript is read after the tenth message of a tab and then after every
   }
   assert.deepEqual(read, [12, 33])
   assert.match(`${requests[0]!.messages[1]!.content}`, /^assistant: Hello\n> User: I am Eve\n\nassistant: Hello/)
+})
+
+test('what somebody says of themselves in a group is no fact about the user', async () => {
+  const session = { tabId: 'group', status: 'completed', messages: [] } as unknown as MainChatSession
+  const place = { connector: 'telegram', accountId: 'default', threadKey: '-7' } as const
+  for (const isGroup of [true, false]) {
+    const envelope = { ...place, peer: { isGroup, displayName: 'Leo' } }
+    const before = requests.length
+    await extraction.learnFromTurn({ session, prompt: buildExternalChannelContext(envelope, 'My name is Leo', '') })
+    assert.equal(requests.length > before, !isGroup)
+  }
 })
 
 test('nothing that is said or learned reaches the account that is mounted meanwhile', async () => {
