@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -58,6 +58,13 @@ for (const damage of damages) {
     assert.ok(readdirSync(folder).some((name) => name.startsWith('channels.db.damaged-')))
   })
 }
+
+test('of a file that was cut off, a store keeps what stands before the cut', () => {
+  posts.close()
+  files.close()
+  truncateSync(path, statSync(path).size / 2)
+  assert.ok(Number(countPosts()) > 100)
+})
 
 test('when a backup is put in its place, every store goes on in that', () => {
   posts.use((db) => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'))

@@ -176,8 +176,9 @@ function inodeOf(path: string): number | undefined {
 }
 
 function copyReadableRows(path: string, target: DatabaseSync, log: (message: string) => void): void {
-  const source = new DatabaseSync(path)
+  const source = new DatabaseSync(path, { defensive: false })
   try {
+    source.exec('PRAGMA writable_schema = ON') // without it, nothing is read of a file that was cut off
     target.exec('PRAGMA foreign_keys = OFF; BEGIN') // what a row refers to may be lost
     const tables = source.prepare(
       `SELECT name, sql FROM sqlite_schema JOIN pragma_table_list USING (name)
