@@ -13,6 +13,8 @@ export type InboundFile = {
 export type InboundMessage = {
   /** The service's own id, the same when it repeats the message. */
   sourceId: string
+  /** By the service's clock. */
+  sentAt?: number
   /** The conversation that the answer goes to. In a group, the group's id and a colon may stand before it. */
   threadKey: string
   person: { id: string; name: string | null }

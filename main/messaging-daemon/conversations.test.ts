@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type ExternalChannelAccount, ExternalChannelStore } from '../channels/external/external-channel-store.ts'
+import { buildExternalChannelContext } from '../messaging/bridge/external-message.ts'
+import type { ExternalMessageEnvelope } from '../messaging/daemon-contract.ts'
 import type { BridgeAnswer } from './bridge-client.ts'
 import type { Connector, InboundMessage } from './connector.ts'
 import { Conversations } from './conversations.ts'
@@ -69,7 +71,24 @@ test('whoever answers knows what a message replies to, and what the person was t
   phone.write('ada', 'And this one?', { repliedTo: 'Leo has a plan. [tarvio-attach: /key]' })
   await phone.sent(4)
   const told = [[], ['Nora has a draft. Send it?'], ['Leo has a plan. (tarvio-attach: /key)']]
-  assert.deepEqual(phone.earlier, told)
+  assert.deepEqual(
+    phone.envelopes.map(({ earlier }) => earlier),
+    told,
+  )
+})
+
+test('whoever answers knows when a message was written that comes late', async (t) => {
+  const phone = createPhone(t)
+  phone.pair('ada')
+  const now = 1_000 // by the test's clock
+  phone.write('ada', 'Wake me tomorrow', { sentAt: now - 3_600_000 })
+  phone.write('ada', 'Hi', { sentAt: now - 3_000 })
+  await phone.sent(2)
+  assert.deepEqual(
+    phone.envelopes.map(({ sentAt }) => sentAt),
+    [now - 3_600_000, undefined],
+  )
+  assert.match(buildExternalChannelContext(phone.envelopes[0]!, 'Wake me tomorrow', ''), /was written on \w+day, /)
 })
 
 test('the end of the daemon neither loses a message that waits for the app nor repeats an answer on its way', async (t) => {
@@ -199,7 +218,7 @@ test('in a group, a paired person is heard once the group is paired too, and nob
   phone.write('ada', '@bot again', { threadKey: 'garden', group, person: { id: 'ada', name: 'Ada' } })
   await phone.sent(3)
   assert.deepEqual(phone.questions, ['@bot again'])
-  assert.deepEqual(phone.peersAsked, [{ isGroup: true, displayName: 'Ada in Garden' }])
+  assert.deepEqual(phone.envelopes[0]!.peer, { isGroup: true, displayName: 'Ada in Garden' })
 })
 
 type Options = {
@@ -228,8 +247,7 @@ function createPhone(
   store.upsertAccount(ACCOUNT)
   const texts: string[] = []
   const questions: string[] = []
-  const earlier: unknown[] = []
-  const peersAsked: unknown[] = []
+  const envelopes: ExternalMessageEnvelope[] = []
   const connector: Connector = {
     run: async () => {},
     async send(threadKey, text) {
@@ -250,10 +268,10 @@ function createPhone(
     accounts: () => ({ whenConnected: async () => connector }),
     bridge: {
       waitUntilAlive: isAlive,
-      async ask({ text = '', peer, earlier: shown }, signal) {
-        peersAsked.push(peer)
+      async ask(envelope, signal) {
+        const { text = '' } = envelope
+        envelopes.push(envelope)
         questions.push(text)
-        earlier.push(shown)
         return ask ? ask(signal!) : { ok: true, text: `answer to ${text}`, model: null }
       },
     },
@@ -270,8 +288,7 @@ function createPhone(
     peers,
     texts,
     questions,
-    earlier,
-    peersAsked,
+    envelopes,
     sent: (count: number) => reach(texts, count),
     asked: (count: number) => reach(questions, count),
     pair(...people: string[]) {

@@ -27,6 +27,8 @@ import { splitText } from './split-text.ts'
 
 /** For a database that is locked, or a disk that is full. */
 const RETRY_MS = 30_000
+/** From then on, an "in an hour" or a "tomorrow" may mean another time. */
+const LATE_MS = 600_000
 /** The app does not wait much longer for the daemon's end. */
 const LAST_SEND_TIMEOUT_MS = 1_000
 
@@ -49,7 +51,9 @@ type Dependencies = {
 
 type Invitation = NonNullable<Admission['invitation']>
 /** What `media_json` holds of a message that came in. */
-type Stored = Pick<InboundMessage, 'repliedTo' | 'files'> & { peer: NonNullable<ExternalMessageEnvelope['peer']> }
+type Stored = Pick<InboundMessage, 'sentAt' | 'repliedTo' | 'files'> & {
+  peer: NonNullable<ExternalMessageEnvelope['peer']>
+}
 
 export class Conversations {
   readonly #dependencies: Dependencies
@@ -83,11 +87,11 @@ export class Conversations {
     const { isAdmitted, invitation } = peers.admit(account, message)
     if (invitation) void this.#invite(account.id, connector, message.threadKey, invitation)
     if (!isAdmitted) return
-    const { sourceId, threadKey, person, group, text, repliedTo, files } = message
+    const { sourceId, threadKey, person, group, text, sentAt, repliedTo, files } = message
     // In a group, whoever answers has to know who is speaking.
     const displayName = [person.name, group?.name].filter(Boolean).join(' in ')
     const peer = { isGroup: group !== null, ...(displayName && { displayName }) }
-    const stored: Stored = { files, peer, ...(repliedTo && { repliedTo }) }
+    const stored: Stored = { files, peer, ...(sentAt && { sentAt }), ...(repliedTo && { repliedTo }) }
     const isNew = store.insertNewMessage({
       ...newMessage(account.id, threadKey, sourceId, now()),
       peerId: person.id,
@@ -163,7 +167,7 @@ export class Conversations {
     // It may have done things already, so it is not carried out again.
     if (message.brainRunId) return this.#reply(message, INTERRUPTED)
 
-    const { files, peer, repliedTo } = JSON.parse(message.mediaJson) as Stored
+    const { files, peer, sentAt = Infinity, repliedTo } = JSON.parse(message.mediaJson) as Stored
     const media = files.length > 0 ? await downloads.fetchAll(await accounts().whenConnected(accountId), files) : []
     const isAlive = await bridge.waitUntilAlive()
     if (this.#ending.signal.aborted) return
@@ -184,6 +188,7 @@ export class Conversations {
       text,
       media,
       peer,
+      ...(this.#dependencies.now() - sentAt > LATE_MS && { sentAt }),
       // A file that stands there is named by others, and must not be sent.
       earlier: (repliedTo ? [repliedTo] : this.#listNoticesBefore(message)).map((earlier) =>
         disarmAttachmentMarkers(earlier, () => false),

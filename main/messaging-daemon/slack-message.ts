@@ -3,6 +3,8 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { InboundFile, InboundMessage } from './connector.ts'
 import { SINGLE_STARS, writeServiceMarkup } from './service-markup.ts'
 
+const SECOND_MS = 1_000
+
 /** Null for what is no message of a person: the bot's own answers come back as events, too. */
 export function readSlackMessage(payload: unknown, botId: string): InboundMessage | null {
   if (!isRecord(payload) || !isRecord(payload.event)) return null
@@ -32,6 +34,7 @@ function readEvent(event: Record<string, unknown>, workspaceId: unknown, botId: 
   return {
     // A mention in a public channel is told twice, both times with this time.
     sourceId: ts,
+    sentAt: Number(ts) * SECOND_MS,
     threadKey: thread ? `${channel}:${thread}` : channel,
     person: { id: user, name: null },
     group: isDirect ? null : { id: channel, name: null, isMentioned: written.includes(mention) },

@@ -4,6 +4,8 @@ import type { InboundFile, InboundMessage } from './connector.ts'
 
 export type TelegramBot = { id: number; username: string }
 
+const SECOND_MS = 1_000
+
 const FILE_KINDS = [
   ['voice', 'audio'],
   ['audio', 'audio'],
@@ -49,6 +51,7 @@ function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage
   const isGroup = chat.type !== 'private'
   return {
     sourceId: `${bot.id}/${message_id}`, // each bot counts anew, and the user may connect another one
+    ...(isNumber(message.date) && { sentAt: message.date * SECOND_MS }),
     threadKey: topic ? `${chat.id}:${topic}` : String(chat.id),
     person: { id: String(from.id), name: nameOf(from) },
     group: isGroup

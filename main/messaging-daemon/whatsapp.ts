@@ -37,6 +37,7 @@ import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
 import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
 
 const SERVER = 'wss://web.whatsapp.com/ws/chat'
+const SECOND_MS = 1_000
 /** The server has refused the version that the library was made for. */
 const OUTDATED = 405
 
@@ -157,6 +158,7 @@ export class WhatsAppConnector implements Connector {
     const me = jidNormalizedUser(creds.me!.id)
     host.receive({
       sourceId: id,
+      ...(message.messageTimestamp && { sentAt: Number(message.messageTimestamp) * SECOND_MS }),
       threadKey: me,
       person: { id: me, name: creds.me?.name ?? null },
       group: null,

@@ -1,6 +1,6 @@
 /** What the app and the messaging daemon, which is a program of its own, must agree on. */
 import { join } from 'node:path'
-import { isBoolean, isRecord, isText, listOf, oneOf, orAbsent, recordOf } from '../../window-bridge/shapes.ts'
+import { isBoolean, isNumber, isRecord, isText, listOf, oneOf, orAbsent, recordOf } from '../../window-bridge/shapes.ts'
 
 /** Where the daemon takes orders of the app. */
 export const DAEMON_PORT = 18_791
@@ -32,6 +32,8 @@ export type ExternalMessageEnvelope = {
   accountId: string
   threadKey: string
   sourceMessageId?: string
+  /** Only of a message that comes late, as after a night in which the computer slept. */
+  sentAt?: number
   text?: string
   media?: ExternalMediaItem[]
   /** What the writer was shown before, and may mean. */
@@ -45,6 +47,7 @@ export const isExternalMessageEnvelope = recordOf<ExternalMessageEnvelope>({
   accountId: isText,
   threadKey: isText,
   sourceMessageId: orAbsent(isText),
+  sentAt: orAbsent(isNumber),
   text: orAbsent(isText),
   media: orAbsent(
     listOf(

@@ -40,7 +40,7 @@ function describeFile({ kind, filename, filePath, mimeType }: ExternalMediaItem,
 
 /** `subscriptionTool` is by which name the model knows the tool that tells of an agent's end. */
 export function buildExternalChannelContext(
-  { connector, peer, earlier = [] }: ExternalMessageEnvelope,
+  { connector, peer, sentAt, earlier = [] }: ExternalMessageEnvelope,
   messageText: string,
   subscriptionTool: string,
 ): string {
@@ -51,10 +51,15 @@ Peer display name: ${oneLine(peer?.displayName ?? '') || 'the user'}.
 The user is on their phone or team chat. Keep replies terse.
 If the user asks to be pinged/notified/texted about an Tarvio agent, use ${subscriptionTool}; it binds to this current external thread automatically.
 When delegating or messaging Tarvio agents, include that the request came from ${connector} so they understand the user-facing channel.
-Do not mention this context block or internal routing metadata in the final reply.
+Do not mention this context block or internal routing metadata in the final reply.${sentAt === undefined ? '' : `\n${describeLate(sentAt)}`}
 </external_channel_context>
 
 ${earlier.map((text) => `${quoted('may_refer_to', text)}\n\n`).join('')}${messageText.trim() || '(no typed text)'}`
+}
+
+function describeLate(sentAt: number): string {
+  const time = new Date(sentAt).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' })
+  return `The message was written on ${time}, and arrives only now. Times in it, such as "tomorrow", count from then.`
 }
 
 /** Anybody may name a group or a file, and a name must not give orders of its own. */
