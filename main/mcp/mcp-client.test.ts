@@ -121,11 +121,17 @@ const tools = [{ name: 'search' }]
 test('three failures in a row rest a server for five minutes, and then it is connected again', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1 })
   const answers: Parameters<typeof scriptedServer>[0] = { initialize: () => ({}), 'tools/list': () => ({ tools }) }
-  const { client, statuses } = createClient(scriptedServer(answers).createTransport)
+  const server = scriptedServer(answers)
+  const { client, statuses } = createClient(server.createTransport)
   const heard: number[] = []
   client.onToolsChanged((all) => heard.push(all.length))
   await client.connect('a', config)
   const call = async () => (await client.callTool('a', 'search', {}))['code']
+
+  const error = { code: -32602, message: 'Invalid arguments' }
+  answers['tools/call'] = ({ id }) => server.handlers().onMessage({ jsonrpc: '2.0', id: id!, error })
+  for (const _mistake of [1, 2, 3]) assert.equal(await call(), 'JSONRPC_ERROR') // the server works
+  delete answers['tools/call']
 
   await call()
   await call()

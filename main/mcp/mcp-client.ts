@@ -6,7 +6,7 @@ import type {
   McpToolRecord,
 } from '../../window-bridge/mcp-servers.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import { AbortedError, CircuitOpenError, readFailure, TokenRefusedError } from './mcp-errors.ts'
+import { AbortedError, ArgumentsRefusedError, CircuitOpenError, readFailure, TokenRefusedError } from './mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
 import { classifyMcpError, describeFailure, SIGN_IN_REQUIRED } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
@@ -154,7 +154,7 @@ export class McpClient {
       return isRecord(result) ? result : { result }
     } catch (error) {
       if (error instanceof TokenRefusedError) this.#requireSignIn(serverId, server)
-      else if (!signal?.aborted) this.#countFailure(serverId, server)
+      else if (!signal?.aborted && !(error instanceof ArgumentsRefusedError)) this.#countFailure(serverId, server)
       const message = readFailure(error)
       return failed(message === REQUEST_TIMEOUT_ERROR ? 'TIMEOUT' : 'JSONRPC_ERROR', message)
     }

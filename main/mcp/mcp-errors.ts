@@ -15,6 +15,11 @@ export class TokenRefusedError extends Error {
   override readonly name = 'TokenRefusedError'
 }
 
+/** The server works, but a model has called its tool wrongly. */
+export class ArgumentsRefusedError extends Error {
+  override readonly name = 'ArgumentsRefusedError'
+}
+
 export class EndpointNotFoundError extends Error {
   override readonly name = 'EndpointNotFoundError'
 

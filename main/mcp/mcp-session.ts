@@ -1,7 +1,7 @@
 import type { McpToolRecord } from '../../window-bridge/mcp-servers.ts'
 import { isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
 import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
-import { SessionExpiredError } from './mcp-errors.ts'
+import { ArgumentsRefusedError, SessionExpiredError } from './mcp-errors.ts'
 import { PROTOCOL_VERSION } from './transports/http-messages.ts'
 import { formatJsonRpcError, type JsonRpcMessage } from './transports/json-rpc.ts'
 import type { McpTransport, TransportHandlers } from './transports/mcp-transport.ts'
@@ -10,6 +10,8 @@ const REQUEST_TIMEOUT_MS = 30_000
 export const REQUEST_TIMEOUT_ERROR = 'request timeout'
 /** A faulty server names a next page for ever. */
 const MAX_TOOL_PAGES = 100
+/** Of JSON-RPC. */
+const INVALID_PARAMS = -32602
 const CLIENT_INFO = { name: 'Tarvio', version: '0.1.0' }
 
 const isTool = recordOf<{ name: string }>({ name: isText })
@@ -153,7 +155,10 @@ export class McpSession {
     if ('result' in message || 'error' in message) {
       const request = this.#take(String(id))
       if (error === undefined || error === null) request?.resolve(result)
-      else request?.reject(new Error(formatJsonRpcError(error)))
+      else {
+        const isRefusal = isRecord(error) && error['code'] === INVALID_PARAMS
+        request?.reject(new (isRefusal ? ArgumentsRefusedError : Error)(formatJsonRpcError(error)))
+      }
     } else if (method === 'notifications/tools/list_changed') {
       this.#dependencies.onToolsChanged()
     } else {
