@@ -84,7 +84,7 @@ export const MEDIA_TOOLS = {
   },
   video_generate: {
     description:
-      'Generates a video of 4 to 8 seconds, which is shown inline. It takes about 30 to 120 seconds and needs a Google AI Studio key.',
+      'Generates a video of 4 to 8 seconds, which is shown inline. It takes about 30 to 120 seconds and needs a Google AI Studio key. If one was ordered and never arrived, order it with exactly the same prompt and settings: it is paid for, and comes then.',
     parameters: {
       prompt: { type: 'string', description: 'What the video shows.' },
       duration_seconds: { type: 'number', description: 'By default 8.', enum: [4, 6, 8] },
