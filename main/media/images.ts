@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import type { MediaAttachment } from '../../window-bridge/media.ts'
 import { isNumber, isText } from '../../window-bridge/shapes.ts'
+import { uprightPhoto } from '../files/upright-photo.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { aspectRatioOf, GEMINI_IMAGE, imagen, openAiEdit, openAiGeneration } from './image-texts.ts'
 import { inlineDataIn, toMediaFiles } from './media-answers.ts'
@@ -244,7 +245,7 @@ export class Images {
   }
 
   async #editWithGemini(prompt: string, selection: MediaOrder, image: string): Promise<Answer> {
-    const data = (await readFile(image)).toString('base64')
+    const data = (await readPhoto(image)).toString('base64')
     const parts = [{ text: prompt }, { inlineData: { mimeType: mimeTypeOf(image), data } }]
     const drawn = await this.#drawWithGemini(parts, prompt, selection, 0)
     return 'error' in drawn ? drawn : toMediaFiles(drawn.attachments, selection, IMAGE_EDIT_COSTS)
@@ -292,8 +293,13 @@ function pictureType(mimeType: unknown) {
   return { type: 'image' as const, mimeType: type, extension }
 }
 
+async function readPhoto(path: string): Promise<Buffer> {
+  const picture = await readFile(path)
+  return (await uprightPhoto(picture)) ?? picture
+}
+
 async function toUpload(path: string): Promise<[file: Blob, name: string]> {
-  return [new Blob([await readFile(path)], { type: mimeTypeOf(path) }), nameOf(path)]
+  return [new Blob([new Uint8Array(await readPhoto(path))], { type: mimeTypeOf(path) }), nameOf(path)]
 }
 
 function mimeTypeOf(path: string): string {

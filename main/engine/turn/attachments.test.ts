@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import sharp from 'sharp'
 import { PNG } from '../engine-fixture.ts'
 import { buildDocumentBlocks, describeDroppedAttachments, ImageBlocks } from './attachments.ts'
 
@@ -28,6 +29,17 @@ test('a picture is sent as what it is, or the user reads why not', () => {
   ]
   const { blocks, kept } = images.buildImageBlocks(twins, 'gpt-5.4')
   assert.deepEqual([blocks[0]?.image_url.url, kept], [PNG, [twins[0]]])
+})
+
+test('a photo is sent as it was seen, whichever way the camera was held', async () => {
+  const photo = sharp({ create: { width: 30, height: 20, channels: 3, background: 'red' } }).jpeg()
+  const lying = await photo.withMetadata({ orientation: 6 }).toBuffer()
+  const images = new ImageBlocks()
+  const sent = { name: 'a', dataUrl: `data:image/jpeg;base64,${lying.toString('base64')}` }
+  await images.turnUpright([sent, { name: 'b', dataUrl: PNG }])
+  const [url = ''] = images.buildImageBlocks([sent], 'gpt-5.4').blocks.map(({ image_url }) => image_url.url)
+  const { width, height, orientation } = await sharp(Buffer.from(url.split(',')[1]!, 'base64')).metadata()
+  assert.deepEqual([width, height, orientation], [20, 30, undefined])
 })
 
 test('documents are quoted by name, and what is left out is listed', () => {

@@ -3,6 +3,7 @@ import type { ChatCompletionContentPartImage } from 'openai/resources/chat/compl
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import { uprightPhoto } from '../../files/upright-photo.ts'
 import { smallerPicture } from './smaller-picture.ts'
 
 export const MAX_IMAGE_BYTES = 18 * 1024 * 1024
@@ -52,6 +53,7 @@ export function validateImageDataUrl({ dataUrl }: Partial<ChatImageAttachment>):
 /** Keeps what it found out about each picture, since every request of a conversation holds all of its pictures. */
 export class ImageBlocks {
   readonly #checks = new WeakMap<ChatImageAttachment, ImageCheck>()
+  readonly #upright = new WeakSet<ChatImageAttachment>()
 
   /** `kept` are the pictures of the blocks, as they came. */
   buildImageBlocks(images: readonly ChatImageAttachment[], model: string) {
@@ -71,20 +73,35 @@ export class ImageBlocks {
     return { blocks, kept, dropped }
   }
 
+  /** Before they are sent for the first time. */
+  async turnUpright(images: readonly ChatImageAttachment[]): Promise<void> {
+    const others = images.filter((image) => !this.#upright.has(image))
+    for (const image of others) this.#upright.add(image)
+    await this.#change(others, uprightPhoto)
+  }
+
   /** For a service that has refused them, as photos of phones often are. Answers whether any is smaller from now on. */
-  async makeSmaller(images: readonly ChatImageAttachment[]): Promise<boolean> {
-    let isAnySmaller = false
+  makeSmaller(images: readonly ChatImageAttachment[]): Promise<boolean> {
+    return this.#change(images, smallerPicture)
+  }
+
+  /** `change` answers a JPEG picture, or null for one that stays as it is. */
+  async #change(
+    images: readonly ChatImageAttachment[],
+    change: (picture: Buffer) => Promise<Buffer | null>,
+  ): Promise<boolean> {
+    let isAnyChanged = false
     for (const image of images) {
       const check = this.#check(image)
       if (!check.ok) continue
       const picture = Buffer.from(check.dataUrl.slice(check.dataUrl.indexOf(',') + 1), 'base64')
-      const smaller = await smallerPicture(picture).catch(() => null)
-      if (!smaller) continue
-      const dataUrl = `data:image/jpeg;base64,${smaller.toString('base64')}`
-      this.#checks.set(image, { ok: true, dataUrl, mimeType: 'image/jpeg', byteLength: smaller.length })
-      isAnySmaller = true
+      const changed = await change(picture).catch(() => null)
+      if (!changed) continue
+      const dataUrl = `data:image/jpeg;base64,${changed.toString('base64')}`
+      this.#checks.set(image, { ok: true, dataUrl, mimeType: 'image/jpeg', byteLength: changed.length })
+      isAnyChanged = true
     }
-    return isAnySmaller
+    return isAnyChanged
   }
 
   #check(image: ChatImageAttachment): ImageCheck {

@@ -43,8 +43,9 @@ export class ModelRequests {
   }
 
   async startAnswer(turn: LoopTurn, { subject, tools, question }: ModelRequest) {
-    const { completionTransport } = this.#dependencies
+    const { completionTransport, images } = this.#dependencies
     const { session, activeModel: model, signal, emitEvent } = turn
+    await images.turnUpright(picturesOf(this.#room.latestOf(session, model)))
     for (let notice = ''; ; ) {
       const latest = this.#room.latestOf(session, model)
       try {
@@ -71,8 +72,8 @@ export class ModelRequests {
     const status = isRecord(error) && error['status']
     if (status !== REQUEST_TOO_LARGE && status !== UNREADABLE_PICTURE) throw error
     this.#dependencies.log(`[chat] refused by ${model}: ${errorMessage(error)}`)
-    const images = this.#room.latestOf(session, model).flatMap(({ imageAttachments = [] }) => imageAttachments)
-    if (await this.#dependencies.images.makeSmaller(images)) return ''
+    const pictures = picturesOf(this.#room.latestOf(session, model))
+    if (await this.#dependencies.images.makeSmaller(pictures)) return ''
     if (status === UNREADABLE_PICTURE) {
       if (this.#room.leaveOutPictures(session, model)) {
         return `[${model} cannot read a picture of this conversation, and no longer sees the earlier ones.]`
@@ -96,6 +97,10 @@ export class ModelRequests {
     const systemText = systemPrompt.build({ mode, connectors, projectPath, isOutside, ...subject })
     return requestMessages.buildMessagesForApi(systemText, messages, activeModel)
   }
+}
+
+function picturesOf(messages: readonly MainChatMessage[]) {
+  return messages.flatMap(({ imageAttachments = [] }) => imageAttachments)
 }
 
 function toApiTool({ name, description, parameters }: BuiltinTool): ChatCompletionFunctionTool {
