@@ -28,6 +28,7 @@ export function NumberField({ label, value, min, max, onChange }: NumberFieldPro
       value={typed ?? value}
       onChange={(event) => type(event.target.value)}
       onBlur={() => setTyped(null)}
+      onWheel={({ currentTarget: field }) => field.blur()} // or whoever scrolls on would change the number
     />
   )
 }

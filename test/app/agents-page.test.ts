@@ -59,6 +59,17 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
 
   await open('Bob')
   await expectBlurOnlyWithGraphicsCard(page)
+  await page.getByText('On schedule').click()
+  await page.getByRole('combobox').last().selectOption('Every few minutes')
+  const minutes = page.getByRole('spinbutton')
+  await minutes.fill('20')
+  await minutes.hover()
+  const height = (await minutes.boundingBox())!.y
+  await page.mouse.wheel(0, 100)
+  while ((await minutes.inputValue()) === '20' && (await minutes.boundingBox())?.y === height) {
+    await page.waitForTimeout(20)
+  }
+  assert.equal(await minutes.inputValue(), '20', 'scrolling on has changed how often the agent runs')
   await page.getByText('On agent done').click()
   await press('Add')
   await press('Ada')
