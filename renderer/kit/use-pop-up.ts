@@ -12,7 +12,7 @@ export function usePopUp(kind: 'menu' | 'dialog' = 'menu') {
       ref: trigger,
       'aria-haspopup': kind,
       'aria-expanded': open,
-      onClick: () => setOpen(!open),
+      onClick: ({ detail: clicks }: MouseEvent) => clicks !== 2 && setOpen(!open), // a double click opens it, too
       onMouseDown: leaveFocusInText,
     },
     popUp: { trigger, open, onClose: () => setOpen(false) },

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type MouseEvent, useEffect, useState } from 'react'
 import type { OrgRecord } from '../../../window-bridge/organisation.ts'
 import { Button, IconButton, icons, ListRow, PickerButton, Popover, usePopUp, useRequest } from '../../kit/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
@@ -36,9 +36,9 @@ export function OrgSwitcher() {
     popUp.onClose()
     leaveCreation()
   }
-  const toggle = () => {
+  const toggle = (click: MouseEvent) => {
     if (!popUp.open) void refreshOrgs()
-    trigger.onClick()
+    trigger.onClick(click)
     leaveCreation()
   }
   const openForm = (form: RowForm | null) => {
