@@ -58,6 +58,31 @@ test("an app that the desktop has opened takes over the PATH and the proxy of th
   assert.equal(environment.https_proxy, 'http://of.fish')
 })
 
+test('an app that the desktop has opened takes over the proxy that the user has set for the desktop', async () => {
+  const listed = [
+    " ignore-hosts ['localhost', '*.example.com']",
+    " mode 'manual'",
+    ".http host 'of.gnome'",
+    '.http port 3128',
+    ".https host ''",
+    '.https port 0',
+  ]
+  addProgram('path/gsettings', listed.map((setting) => `echo "org.gnome.system.proxy${setting}"`).join('\n'))
+  after(() => goThroughProxy({}))
+  const environment = {
+    PATH: `${join(folder, 'path')}:/usr/bin:/bin`,
+    HOME: folder,
+    SHELL: addProgram('fish', 'eval "$2"'),
+    XDG_CURRENT_DESKTOP: 'ubuntu:GNOME',
+  }
+  await new LocalPrograms({ homeFolder: folder, environment, log: () => {} }).takeSettingsOfTerminal()
+  assert.partialDeepStrictEqual(environment, {
+    http_proxy: 'http://of.gnome:3128',
+    https_proxy: 'http://of.gnome:3128',
+    no_proxy: 'localhost,*.example.com,localhost,127.0.0.1,::1,[::1]',
+  })
+})
+
 test('a script finds the interpreter that lies beside it', async () => {
   addProgram('versions/interpreter', 'echo "ran $1"')
   const script = addProgram('versions/tool')

@@ -5,6 +5,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import timers from 'node:timers/promises'
+import { proxyOfGnome } from '../../desktop/linux/gnome-proxy.ts'
 import { takeProxyOf } from '../../desktop/user-proxy.ts'
 import { type ProgramResult, runProgram } from './run-program.ts'
 
@@ -26,6 +27,8 @@ const KNOWN_SHELLS = ['bash', 'zsh', 'fish']
 const LOGIN_SHELL_TIMEOUT_MS = 5_000
 /** Nobody waits for it, and at a login everything starts at once. */
 const START_SHELL_TIMEOUT_MS = 60_000
+/** Others may hold settings of GNOME that nothing uses any more. */
+const DESKTOPS_WITH_GNOME_SETTINGS = /gnome|cinnamon|unity|pantheon/i
 const START_MARK = 'tarvio-environment' // what the user's start-up files print stands around it
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; log: (message: string) => void }
@@ -62,6 +65,7 @@ export class LocalPrograms {
   /**
    * Gives the app, and all that it starts, the PATH and the proxy of the user's terminal: opened by the desktop, as at each
    * login, it would find neither `npx` for an MCP server nor what a command of a model needs, and in many a company no model.
+   * Many set the proxy for their whole desktop, whose terminal then hands it on.
    * It is done once, and all who ask wait for that.
    */
   takeSettingsOfTerminal(): Promise<void> {
@@ -77,6 +81,10 @@ export class LocalPrograms {
     const folders = [terminal, environment].flatMap(({ PATH }) => splitPath(PATH))
     environment.PATH = [...new Set(folders)].join(delimiter)
     takeProxyOf(terminal, environment)
+    if (!DESKTOPS_WITH_GNOME_SETTINGS.test(environment.XDG_CURRENT_DESKTOP ?? '')) return
+    const settings = ['list-recursively', 'org.gnome.system.proxy']
+    const { output } = await this.run('gsettings', settings, LOGIN_SHELL_TIMEOUT_MS)
+    takeProxyOf(proxyOfGnome(output), environment)
   }
 
   /** Runs a program to its end, without input. No shell reads its arguments. */
