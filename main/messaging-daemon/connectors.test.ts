@@ -11,6 +11,7 @@ import { SlackConnector } from './slack.ts'
 import { TelegramConnector } from './telegram.ts'
 import { readTelegramMessages } from './telegram-message.ts'
 import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
+import { whatsAppFile } from './whatsapp-file.ts'
 
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
   const outside = await openOutside(t)
@@ -53,6 +54,16 @@ test('an answer that Slack will never take is given up, and one that lacks a val
 test("what the user's other computer has answered on WhatsApp is not answered again, nor is its answer", () => {
   const messages = ['ABC', createAnswerId(), `3EB0${'A'.repeat(18)}`, ''].map((id) => ({ key: { id } }))
   assert.deepEqual(withoutAnswered(messages), messages.slice(2))
+})
+
+test('a file comes to WhatsApp with its type, by which a phone opens it, and a recording can be played', () => {
+  const types = { 'a.mp3': 'audio/mpeg', 'Plan.PDF': 'application/pdf', 'a.xyz': 'application/octet-stream' }
+  for (const [name, mimetype] of Object.entries(types)) {
+    const kind = name === 'a.mp3' ? 'audio' : 'document'
+    const content = whatsAppFile({ kind, name, caption: '', bytes: new Uint8Array(1) })
+    assert.ok(kind in content)
+    assert.partialDeepStrictEqual(content, { mimetype })
+  }
 })
 
 test('a message to another Telegram bot is no repetition of one to the first', () => {

@@ -34,6 +34,7 @@ import {
 import { MAX_FILE_BYTES } from './downloads.ts'
 import { SINGLE_STARS, writeServiceMarkup } from './service-markup.ts'
 import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
+import { whatsAppFile } from './whatsapp-file.ts'
 import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
 
 const SERVER = 'wss://web.whatsapp.com/ws/chat'
@@ -124,13 +125,10 @@ export class WhatsAppConnector implements Connector {
     return this.#sendContent(threadKey, { text: writeServiceMarkup(text, SINGLE_STARS), linkPreview: null })
   }
 
-  async sendFile(threadKey: string, { kind, name, caption, bytes }: OutgoingFile): Promise<void> {
-    const data = Buffer.from(bytes)
-    const document = { document: data, fileName: name, mimetype: 'application/octet-stream', caption }
-    const content = kind === 'image' ? { image: data, caption } : kind === 'video' ? { video: data, caption } : document
+  async sendFile(threadKey: string, file: OutgoingFile): Promise<void> {
     if (!this.#socket) throw new Error('WhatsApp is not connected')
     // What the upload fails with does not tell whether another try would help, and the next answers wait.
-    await this.#sendContent(threadKey, content).catch((error) => {
+    await this.#sendContent(threadKey, whatsAppFile(file)).catch((error) => {
       throw new FinalError(errorMessage(error))
     })
   }
