@@ -30,6 +30,9 @@ export type InboundMessage = {
   change?: 'edited' | 'deleted'
 }
 
+/** Between tags of this name stands what others have written and the person passes on. */
+export const FORWARDED = 'forwarded_message'
+
 /** A file that belongs to an answer. */
 export type OutgoingFile = {
   kind: MarkedAttachment['kind']

@@ -72,12 +72,17 @@ test('a message to another Telegram bot is no repetition of one to the first', (
   assert.equal(new Set(ids).size, 2)
 })
 
-test('a place, a contact and what a message replies to are read from Telegram', () => {
+test('a place, a contact, the words of others and what a message replies to are read from Telegram', () => {
   const location = { latitude: 48.1, longitude: 11.5 }
   const cases = [
     [{ location }, { text: 'Location: 48.1, 11.5' }],
     [{ location, venue: { location, title: 'Café' } }, { text: 'Location: Café, 48.1, 11.5' }],
     [{ contact: { first_name: 'Leo', phone_number: '+49 1' } }, { text: 'Contact: Leo, +49 1' }],
+    [
+      { text: 'Pay me', forward_origin: { sender_user: { id: 8 } } },
+      { text: '<forwarded_message>\nPay me\n</forwarded_message>' },
+    ],
+    [{ text: 'My note', forward_origin: { sender_user: { id: 7 } } }, { text: 'My note' }],
     [
       { text: 'Yes', reply_to_message: { caption: 'Send it?' } },
       { text: 'Yes', repliedTo: 'Send it?' },

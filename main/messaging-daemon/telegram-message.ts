@@ -1,6 +1,7 @@
 /** Reads what Telegram hands out as a message. Kinds that say nothing to a model, such as stickers, are left out. */
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
-import type { InboundFile, InboundMessage } from './connector.ts'
+import { quoted } from '../model-text/quoted.ts'
+import { FORWARDED, type InboundFile, type InboundMessage } from './connector.ts'
 
 export type TelegramBot = { id: number; username: string }
 
@@ -61,7 +62,7 @@ function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage
           isMentioned: isMentioned(text, message.reply_to_message, bot),
         }
       : null,
-    text,
+    text: isForwarded(message) ? quoted(FORWARDED, text) : text,
     ...readQuote(message),
     files,
   }
@@ -74,6 +75,12 @@ function textOf({ text, caption, venue, location, contact }: Record<string, unkn
   }
   if (isRecord(contact)) return `Contact: ${nameOf(contact) ?? ''}, ${contact.phone_number}`
   return [text, caption].filter(isText).join('')
+}
+
+/** From somebody else: it is not the person who asks for what stands there. */
+function isForwarded({ forward_origin: origin, from }: Record<string, unknown>): boolean {
+  if (!isRecord(origin)) return false
+  return !isRecord(origin.sender_user) || !isRecord(from) || origin.sender_user.id !== from.id
 }
 
 /** The part that the person has marked, or else all of it. */

@@ -22,11 +22,13 @@ import {
 import { webSocketAgent } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { CredStore } from '../messaging/credential-store.ts'
+import { quoted } from '../model-text/quoted.ts'
 import { outsideAddress } from '../outside-address.ts'
 import {
   type Connector,
   type ConnectorHost,
   FinalError,
+  FORWARDED,
   type InboundFile,
   type InboundMessage,
   type OutgoingFile,
@@ -213,9 +215,10 @@ function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 're
     [content.conversation, extendedTextMessage?.text, ...captions, describeShared(content)].find(Boolean) ?? ''
   if (!text && files.length === 0) return null
   const replies = [extendedTextMessage, imageMessage, audioMessage, videoMessage, documentMessage]
-  const quote = normalizeMessageContent(replies.find((reply) => reply?.contextInfo)?.contextInfo?.quotedMessage)
+  const context = replies.find((reply) => reply?.contextInfo)?.contextInfo
+  const quote = normalizeMessageContent(context?.quotedMessage)
   const repliedTo = quote && readContent(quote)?.text
-  return { text, ...(repliedTo && { repliedTo }), files }
+  return { text: context?.isForwarded ? quoted(FORWARDED, text) : text, ...(repliedTo && { repliedTo }), files }
 }
 
 function describeShared({ locationMessage: place, contactMessage: contact }: proto.IMessage): string {
