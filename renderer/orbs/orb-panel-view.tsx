@@ -1,10 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { settle } from '../../window-bridge/result.ts'
-import { IconButton, icons, Loading, OneLine, PanelPage } from '../kit/index.ts'
+import { EmptyState, IconButton, icons, Loading, OneLine, PanelPage } from '../kit/index.ts'
 import { useSessionStore } from '../stores.ts'
+import { CallTurns } from './call-turns.ts'
 import { injectOrbSdkIntoHtml } from './orb-document.ts'
 import { answerOrb } from './orb-messages.ts'
 import './orb-panel-view.css'
+
+/** In a second. One that says more keeps the whole overlay from its work, and the user from closing it. */
+const MAX_MESSAGES = 10_000
 
 type OrbPanelViewProps = { orbId: string; onClose: () => void }
 
@@ -28,6 +33,7 @@ export function OrbPanelView({ orbId, onClose }: OrbPanelViewProps) {
 
 function OrbPage({ orbId, name }: { orbId: string; name: string }) {
   const [page, setPage] = useState<string | null>(null)
+  const [stopped, setStopped] = useState<string>()
   useEffect(() => {
     let isShown = true
     const load = async () => {
@@ -44,18 +50,43 @@ function OrbPage({ orbId, name }: { orbId: string; name: string }) {
     }
   }, [orbId])
   if (!page) return <Loading text="Loading orb panel..." />
+  if (page === stopped) {
+    return (
+      <EmptyState
+        failed
+        icon={icons.stop}
+        title="This orb was stopped"
+        hint="It asked for so much that nothing else could go on."
+      />
+    )
+  }
   // Another text gets another frame: what the earlier page has asked is not answered to the new one.
-  return <OrbFrame key={page} orbId={orbId} name={name} page={page} />
+  return <OrbFrame key={page} orbId={orbId} name={name} page={page} onFlood={() => setStopped(page)} />
 }
 
-function OrbFrame({ orbId, name, page }: { orbId: string; name: string; page: string }) {
+type OrbFrameProps = { orbId: string; name: string; page: string; onFlood: () => void }
+
+function OrbFrame({ orbId, name, page, onFlood }: OrbFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null)
+  const said = useRef(0)
+  const [turns] = useState(() => new CallTurns())
   const receive = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     const orb = frame.current?.contentWindow
     if (!orb || source !== orb) return
+    if (++said.current > MAX_MESSAGES) {
+      turns.end()
+      return flushSync(onFlood) // what is drawn later waits behind all the messages
+    }
     const isClicked = navigator.userActivation.isActive && document.activeElement === frame.current
-    answerOrb({ orbId, bridge: tarvio, post: (message) => orb.postMessage(message, '*'), isClicked }, data)
+    const post = (message: object) => orb.postMessage(message, '*')
+    turns.add(() => answerOrb({ orbId, bridge: tarvio, post, isClicked }, data))
   })
+  useEffect(() => {
+    const second = setInterval(() => {
+      said.current = 0
+    }, 1_000)
+    return () => clearInterval(second)
+  }, [])
   useEffect(() => {
     const post = (message: object) => frame.current?.contentWindow?.postMessage(message, '*')
     const offs = [

@@ -77,6 +77,10 @@ test('a template becomes an orb that keeps what is entered, also over a restart'
   await orb.getByRole('button', { name: 'No' }).click()
   await orb.getByTitle('kept').waitFor()
   assert.equal(await orb.getByRole('listitem').count(), 1, 'neither replaces the orb')
+  await orb.locator('body').evaluate(`setInterval(() => {
+    for (let count = 0; count < 5000; count++) tarvio.theme.current()
+  }, 1)`)
+  await page.getByText('This orb was stopped').waitFor()
   await page.getByRole('button', { name: 'Close orb' }).click()
   await page.getByText('Keeps notes').waitFor()
 
