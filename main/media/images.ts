@@ -5,7 +5,7 @@ import { isNumber, isText } from '../../window-bridge/shapes.ts'
 import { uprightPhoto } from '../files/upright-photo.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { aspectRatioOf, GEMINI_IMAGE, imagen, openAiEdit, openAiGeneration } from './image-texts.ts'
-import { inlineDataIn, toMediaFiles } from './media-answers.ts'
+import { inlineDataIn, saidInstead, toMediaFiles } from './media-answers.ts'
 import { type InputRules, nameOf } from './media-files.ts'
 import { IMAGE_EDIT_COSTS, IMAGE_GENERATION_COSTS } from './media-models.ts'
 import type { MediaOrder } from './media-providers.ts'
@@ -273,9 +273,10 @@ export class Images {
         await files.writeMediaFile({ userDataRoot, ...pictureType(mimeType), bytes, request: name, index }),
       )
     }
-    return attachments.length > 0
-      ? { attachments }
-      : { error: 'Google image-edit returned no image part. Try a more specific edit prompt.', code: 'other' }
+    if (attachments.length > 0) return { attachments }
+    const error =
+      saidInstead(answer.body) || 'Google image-edit returned no image part. Try a more specific edit prompt.'
+    return { error, code: 'other' }
   }
 }
 

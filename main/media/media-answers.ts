@@ -20,6 +20,12 @@ export function inlineDataIn(body: Record<string, unknown>): { data: string; mim
   )
 }
 
+/** Why a Gemini model has made nothing, as far as it says so. */
+export function saidInstead(body: Record<string, unknown>): string {
+  const words = [...partsIn(body).map(({ text }) => text), recordsIn(body.candidates)[0]?.finishMessage]
+  return words.filter(isText).join(' ').trim()
+}
+
 export function toMediaFiles(
   attachments: MediaAttachment[],
   { model, providerId }: MediaProviderSelection,

@@ -237,6 +237,14 @@ test('only recordings and pictures from the user’s own folders are sent', asyn
   }
 })
 
+test('a picture that Google refuses is not asked for again in other words: its reason is told', async (t) => {
+  const { outside, tools } = await openStudio(t, [google])
+  const candidates = [{ finishReason: 'IMAGE_SAFETY', finishMessage: 'It shows a real person.' }]
+  outside.on(`POST ${GOOGLE}/models/nano-banana:generateContent`, json({ candidates }))
+  const drawn = await tools.image_generate({ prompt: 'Ada', model: 'nano-banana' })
+  assert.deepEqual(drawn, { error: 'It shows a real person.' })
+})
+
 test('speech and transcripts cross the services’ own forms', async (t) => {
   const { outside, tools, write } = await openStudio(t, [google])
   const speak = `POST ${GOOGLE}/models/gemini-2.5-flash-preview-tts:generateContent`
