@@ -34,9 +34,14 @@ test('a program on this computer is a server, and ends with its connection', asy
   assert.equal(statuses.getMcpStatus('local')?.status, 'not-connected')
 })
 
-for (const transport of ['streamable-http', 'sse'] as const) {
-  test(`after a restart of a ${transport} server the next call works`, async (t) => {
-    const server = await startMcpServer(transport)
+const connections = [
+  { kind: 'streamable-http', transport: 'streamable-http' },
+  { kind: 'sse', transport: 'sse' },
+  { kind: 'sse', transport: 'streamable-http' }, // as the dialog adds every server
+] as const
+for (const { kind, transport } of connections) {
+  test(`after a restart of a server by ${kind}, added as ${transport}, the next call works`, async (t) => {
+    const server = await startMcpServer(kind)
     t.after(server.stop)
     const { client, logged } = createClient()
     t.after(() => client.closeAll())

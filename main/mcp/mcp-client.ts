@@ -25,6 +25,8 @@ const FAILURES_WITHIN_MS = 60_000
 const CIRCUIT_OPEN_MS = 300_000
 const RECONNECT_DELAY_MS = 1_000
 const TOOL_REFRESH_DELAY_MS = 200
+/** They are sent a message where they only give out a stream. */
+const REFUSALS_OF_OLDER_SERVERS = [400, 404, 405]
 
 type Server = {
   config: McpServerConfig
@@ -188,7 +190,7 @@ export class McpClient {
       await withRetry(
         async (attempt) => {
           if (attempt > 0) report({ retryCount: attempt, attemptedNow: true, nextRetryAt: null })
-          await this.#attemptConnect(serverId, config, run)
+          await this.#attemptEitherWay(serverId, config, run)
         },
         {
           classify: classifyMcpError,
@@ -207,6 +209,19 @@ export class McpClient {
     } finally {
       statuses.releaseMcpRetryController(serverId, controller)
       if (this.#runs.get(serverId) === run) this.#runs.delete(serverId)
+    }
+  }
+
+  /** Nobody can tell from an address whether its server only knows the older way by HTTP. */
+  async #attemptEitherWay(serverId: string, config: McpServerConfig, run: ConnectRun) {
+    try {
+      await this.#attemptConnect(serverId, config, run)
+    } catch (error) {
+      const { httpStatus = 0 } = classifyMcpError(error).status
+      if (config.transport !== 'streamable-http' || !REFUSALS_OF_OLDER_SERVERS.includes(httpStatus)) throw error
+      await this.#attemptConnect(serverId, { ...config, transport: 'sse' }, run).catch((olderError) => {
+        throw olderError instanceof AbortedError || olderError instanceof TokenRefusedError ? olderError : error
+      })
     }
   }
 

@@ -25,7 +25,7 @@ const USUAL_FOLDERS = ['~/.local/bin', '~/.bun/bin', '/opt/homebrew/bin', '/usr/
 /** They understand the question. */
 const KNOWN_SHELLS = ['bash', 'zsh', 'fish']
 const LOGIN_SHELL_TIMEOUT_MS = 5_000
-/** Nobody waits for it, and at a login everything starts at once. */
+/** Only what starts by itself waits so long. At a login, everything starts at once. */
 const START_SHELL_TIMEOUT_MS = 60_000
 /** Others may hold settings of GNOME that nothing uses any more. */
 const DESKTOPS_WITH_GNOME_SETTINGS = /gnome|cinnamon|unity|pantheon/i
