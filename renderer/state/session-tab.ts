@@ -105,6 +105,8 @@ export type SessionTab = {
   rememberedPrompts?: readonly string[]
   /** Reopened in the middle of an answer, a piece of which nobody noted. */
   hasMissedText?: boolean
+  /** The coding CLI has not heard of the latest prompt yet: what ends until then is an earlier run, such as a stopped one. */
+  isCliStarting?: boolean
   /** Cleared in the middle of an answer, of which the rest is not shown. */
   isAnswerUnwanted?: boolean
 }

@@ -55,12 +55,13 @@ export async function startCli(
 /** Why a CLI did not take a prompt. A refusal for a reason of its own names the program, not the reason. */
 export type CliProblem = { error: string } | { refusedBy: CliRoute; reason?: 'busy' | 'not_installed' | 'no_auth' }
 
-/** Starts the tab's session and sends it a prompt. `typed` is what the user wrote of it. */
+/** Starts the tab's session, tells so, and sends it a prompt. `typed` is what the user wrote of it. */
 export async function promptCli(
   tarvio: TarvioBridge,
   route: CliRoute,
   session: CliSession,
   { text, typed, imagePaths = [] }: { text: string; typed: string; imagePaths?: string[] },
+  hasStarted = () => {},
 ): Promise<CliProblem | undefined> {
   const { tab, models } = session
   const { preferredModel } = models
@@ -72,7 +73,8 @@ export async function promptCli(
     gemini: () => tarvio.geminiSend(text, tab.id, { permissionMode: models.geminiPermissions }),
   }
   try {
-    const error = await startCli(tarvio, route, { ...session, models: { ...models, preferredModel: model } })
+    const start = startCli(tarvio, route, { ...session, models: { ...models, preferredModel: model } })
+    const error = await start.finally(hasStarted)
     if (error) return { error }
     const reply = await sends[route]()
     if (reply === true) return undefined

@@ -117,7 +117,9 @@ export async function deliverPrompt(
   if (route) {
     const digest = buildConversationContextDigest(before.messages)
     const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths }
-    return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt)
+    changeTab(access, before.id, () => ({ isCliStarting: true }))
+    const hasStarted = () => changeTab(access, before.id, () => ({ isCliStarting: false }))
+    return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt, hasStarted)
   }
   const place = placeOf(message, before.messages)
   changeTab(access, before.id, () => ({

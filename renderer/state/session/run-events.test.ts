@@ -114,6 +114,19 @@ test('what the user spoke of earlier is no secret later', async () => {
   assert.equal(overlay.shown().at(-1), 'assistant: The cron daemon.')
 })
 
+test('a coding CLI that was stopped and ends only now does not end the next prompt', async () => {
+  const overlay = openOverlay()
+  overlay.store.getState().setChatMode('codex')
+  overlay.link.answer('dori:codex-start', () => {
+    overlay.report(completeRun)
+    return { success: true }
+  })
+  await overlay.store.getState().sendMessage('Next')
+  assert.equal(overlay.tab().status, 'running')
+  overlay.report(completeRun)
+  assert.equal(overlay.tab().status, 'completed')
+})
+
 test('an answer stays when a coding CLI goes on by itself later', async () => {
   const overlay = openOverlay()
   await overlay.store.getState().sendMessage('Build it')

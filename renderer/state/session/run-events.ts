@@ -142,6 +142,11 @@ function stoppedRun(tab: SessionTab): Partial<SessionTab> {
   return { ...ended, messages: [...ended.messages, newMessage('system', 'Stopped.')], permissionDenied: null }
 }
 
+/** Follows at once when the user has stopped a coding CLI. */
+function isStop(event: NormalizedEvent): boolean {
+  return event.type === 'task_complete' && event.result === 'Interrupted' && !event.sessionId
+}
+
 function textOf({ content }: AssistantPayload): string {
   return content.map((block) => (block.type === 'text' ? block.text : '')).join('')
 }
@@ -176,15 +181,16 @@ export function createRunActions(
     return true
   }
 
-  /** The next prompt is being put together, and its own run has not begun. */
-  function isOfEarlierRun(tabId: string, { type }: NormalizedEvent): boolean {
+  /** The next prompt is on its way, and its own run has not begun. */
+  function isOfEarlierRun(tabId: string, event: NormalizedEvent): boolean {
     const tab = findTab(access, tabId)
-    return ENDS_OF_RUNS.has(type) && tab?.status === 'connecting' && tab.activeRequestId === null
+    if (!tab || !ENDS_OF_RUNS.has(event.type)) return false
+    return tab.isCliStarting ? !isStop(event) : tab.status === 'connecting' && tab.activeRequestId === null
   }
 
   /** Stop also ends a coding CLI that only waited in the tab, while the engine may have to wait for a tool. It tells its own end. */
   function isOfIdleCli(tabId: string, event: NormalizedEvent): boolean {
-    if (event.type !== 'task_complete' || event.result !== 'Interrupted' || event.sessionId) return false
+    if (!isStop(event)) return false
     const tab = findTab(access, tabId)
     return tab !== undefined && tab.activeRequestId !== null && !isServedByCli(tab)
   }
