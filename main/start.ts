@@ -10,7 +10,7 @@ import {
   moveUserDataFolder,
   prepareProcess,
   readDebugSettings,
-  requireUserDataFolder,
+  requireDataFolder,
 } from './app/process-setup.ts'
 import { type AppMode, isToolMode, readRunMode } from './app/run-mode.ts'
 import { ONBOARDING_LOOK, OVERLAY_LOOK } from './app/window-looks.ts'
@@ -70,12 +70,17 @@ async function createFrame(): Promise<Frame> {
 
 async function runApp(mode: AppMode, frame: Frame) {
   logUncaughtErrors(logMain)
-  requireUserDataFolder(frame.shell.app.userDataFolder)
+  requireDataFolder(frame.shell.app.userDataFolder)
   setInterval(() => {}, MAX_TIMER_MS) // the app runs until it is told to quit, also when it has nothing to do
   // Before any service is loaded, or one would read the files of nobody's account and later save them over the user's.
-  frame.accounts.restoreActiveProfileAtBoot('boot')
+  const { accounts } = frame
+  accounts.restoreActiveProfileAtBoot('boot')
+  // After a backup was put back as administrator they may be nobody's here: all that is in them would seem to be gone.
+  for (const folder of [accounts.getTarvioHome(), accounts.getAccountTarvioRoot(), accounts.getAccountUserDataRoot()]) {
+    requireDataFolder(folder)
+  }
   // A browser takes as long to start as all the services, so the two do it side by side.
-  if (mode === 'desktop') frame.shell.windows.expect(frame.accounts.getActiveProfile() ? OVERLAY_LOOK : ONBOARDING_LOOK)
+  if (mode === 'desktop') frame.shell.windows.expect(accounts.getActiveProfile() ? OVERLAY_LOOK : ONBOARDING_LOOK)
   const { createApp, startApp } = await import('./app/startup.ts')
   const app = createApp(frame, mode)
   try {

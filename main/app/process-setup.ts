@@ -73,7 +73,7 @@ export function moveUserDataFolder(app: AppHost, complain: (message: string) => 
 }
 
 /** Without it the app would seem to work and forget everything. */
-export function requireUserDataFolder(folder: string): void {
+export function requireDataFolder(folder: string): void {
   try {
     createWritableFolder(folder)
   } catch (error) {

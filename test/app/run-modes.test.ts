@@ -107,6 +107,9 @@ test('without a folder for its data the app says so and ends, with windows or wi
     assert.equal(exitCode, 1)
     assert.match(error, /^Tarvio cannot write to its data folder .*\n$/)
   }
+  writeFileSync(join(device.home, '.tarvio'), '')
+  const { error } = await device.launch().ended
+  assert.match(error, /^Tarvio cannot write to its data folder .*\.tarvio: .*\n$/)
 })
 
 test('started from one of its own child processes, the app does not take that account for the device', async (t) => {
