@@ -66,6 +66,13 @@ test('of a file that was cut off, a store keeps what stands before the cut', () 
   assert.ok(Number(countPosts()) > 100)
 })
 
+test('a file that can only be read is copied, and written from then on', () => {
+  posts.use((db) => db.exec('PRAGMA query_only = ON')) // file modes do not bind an administrator, who may run this
+  post(501)
+  assert.equal(countPosts(), 501)
+  assert.equal(listFiles().length, 1)
+})
+
 test('when a backup is put in its place, every store goes on in that', () => {
   posts.use((db) => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'))
   copyFileSync(path, `${path}.backup`)

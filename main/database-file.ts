@@ -158,10 +158,11 @@ export function removeDatabase(path: string): void {
   for (const ending of ENDINGS) rmSync(path + ending, { force: true })
 }
 
+/** A file that was put back as administrator can only be read: its copy can be written, too. */
 function isDamage(error: unknown): boolean {
   const { errcode = 0 } = error as { errcode?: number }
-  const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
-  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff)
+  const [SQLITE_READONLY, SQLITE_CORRUPT, SQLITE_NOTADB] = [8, 11, 26]
+  return errcode === SQLITE_READONLY || [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff)
 }
 
 /** Programs that synchronise or restore files write a new one and rename it: we would go on writing into the old one. */
