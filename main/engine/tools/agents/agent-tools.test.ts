@@ -96,8 +96,11 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
 
   const late = await call('spawn_agent', { ...wanted, parentAgentId: 'ada' })
   assert.match(late.summary, /\n- Reports to: Ada\n/)
+  const externalContext = { connector: 'telegram', accountId: 'default', threadKey: '7' } as const
+  const fromPhone = await call('spawn_agent', { ...wanted, name: 'Eve' }, { ...turn, externalContext })
   clock.now += 300_001
   assert.match((await confirm(late.planId)).error, /already expired/)
+  assert.partialDeepStrictEqual(await confirm(fromPhone.planId), { ok: true, name: 'Eve' })
   assert.match(
     (await call('spawn_agent', { name: 'X', role: 'x', schedule: 'sometimes' })).errors[0],
     /not a valid cron/,

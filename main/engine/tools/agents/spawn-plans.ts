@@ -1,6 +1,6 @@
 /**
  * The main chat makes an agent in two steps: it describes the agent to the user, and makes it only when the user has agreed.
- * Until then the plan is kept here, for a few minutes.
+ * Until then the plan is kept here, for a few minutes or, when it was asked for on the phone, for a day.
  */
 import { randomUUID } from 'node:crypto'
 import { createPlannedAgent } from '../../../agents/manager/record/loose-requests.ts'
@@ -9,6 +9,8 @@ import type { ToolOutput } from '../../builtin-tool.ts'
 import type { AgentToolServices } from './agent-tool-kit.ts'
 
 export const PENDING_SPAWN_TTL_MS = 300_000
+/** On the phone, a question is often answered hours later. */
+export const PENDING_SPAWN_OUTSIDE_TTL_MS = 86_400_000
 
 export type PendingSpawn = {
   plan: AgentCreationPlan
@@ -33,9 +35,9 @@ export class SpawnPlans {
   }
 
   /** Answers the id by which the plan is confirmed. */
-  add(spawn: PendingSpawn): string {
+  add(spawn: PendingSpawn, ttlMs = PENDING_SPAWN_TTL_MS): string {
     const planId = randomUUID()
-    this.#pending.set(planId, { ...spawn, expiresAt: this.#dependencies.now() + PENDING_SPAWN_TTL_MS })
+    this.#pending.set(planId, { ...spawn, expiresAt: this.#dependencies.now() + ttlMs })
     this.#prune()
     return planId
   }

@@ -5,13 +5,18 @@ import type { ToolArguments } from '../../builtin-tool.ts'
 import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
-import { buildSpawnSummary, PENDING_SPAWN_TTL_MS, type SpawnPlans } from './spawn-plans.ts'
+import {
+  buildSpawnSummary,
+  PENDING_SPAWN_OUTSIDE_TTL_MS,
+  PENDING_SPAWN_TTL_MS,
+  type SpawnPlans,
+} from './spawn-plans.ts'
 
 const NO_PLAN_ID =
   'Missing planId. Call spawn_agent first with confirmed:false to generate a plan, then retry with the returned planId after the user approves.'
 
 export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
-  const plan = (args: ToolArguments) => {
+  const plan = (args: ToolArguments, ttlMs: number) => {
     const parentReference = nameOf(args['parentAgentId']).trim()
     const parent = parentReference ? kit.lookup.findByIdOrName(parentReference) : undefined
     if (parentReference && !parent) {
@@ -25,11 +30,12 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
     }
     const { plan } = answer
     const { wakeOnAgents } = args
-    const planId = spawnPlans.add({
+    const spawn = {
       plan,
       workingDirectory: readWorkingDirectory(args),
       ...(Array.isArray(wakeOnAgents) && { wakeOnAgents: wakeOnAgents.map(String).filter((entry) => entry.trim()) }),
-    })
+    }
+    const planId = spawnPlans.add(spawn, ttlMs)
     const { name, role, agentRole, goal, tools, budgetPerDayTokens, permissions, isManager } = plan
     const instruction = `Show the \`summary\` to the user verbatim, then wait for explicit approval ("yes"). Only after the user approves, call spawn_agent again with {confirmed:true, planId:"${planId}"}. If the user wants changes, call spawn_agent again with confirmed:false and the updated parameters to get a new planId.`
     return {
@@ -40,16 +46,16 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
         ...{ tools, budgetPerDayTokens, permissions, isManager, parentAgentName: parent?.name },
       },
       summary: buildSpawnSummary(plan, parent?.name),
-      expiresInSeconds: PENDING_SPAWN_TTL_MS / 1_000,
+      expiresInSeconds: ttlMs / 1_000,
       instruction,
     }
   }
 
   return {
     spawn_agent: kit.tool(
-      (args) => {
+      (args, { externalContext }) => {
         const { confirmed, planId } = args
-        if (confirmed !== true) return plan(args)
+        if (confirmed !== true) return plan(args, externalContext ? PENDING_SPAWN_OUTSIDE_TTL_MS : PENDING_SPAWN_TTL_MS)
         if (!isText(planId) || !planId) throw new Error(NO_PLAN_ID)
         return spawnPlans.executeConfirmedSpawn(planId)
       },
