@@ -5,6 +5,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { MEDIA_TOOLS } from '../engine/tools/definitions/media-tools.ts'
 import type { ToolDefinition } from '../engine/tools/definitions/tool-definition.ts'
+import { smallerPicture } from '../files/smaller-picture.ts'
 import { serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { filmShapeIn, numberIn, textIn, textsIn, trimmedText } from './media-arguments.ts'
 import type { MediaKind } from './media-models.ts'
@@ -171,20 +172,26 @@ function describeTool(name: keyof typeof TOOLS) {
   return { name, description, inputSchema: { type: 'object', properties: Object.fromEntries(properties), required } }
 }
 
-function answer<Success extends object>(
+async function answer<Success extends object>(
   result: MediaResult<Success>,
   describe: (made: Success) => { text: string; structured: object; images?: MediaFiles['attachments'] },
-): ToolResult {
+): Promise<ToolResult> {
   if (isMediaFailure(result)) {
     const { error, code } = result
     return { ...refuse(error), structuredContent: { error, code } }
   }
   const { text, structured, images = [] } = describe(result)
-  const pictures = images.map(({ dataUrl, mimeType }) => {
-    const data = dataUrl.slice(dataUrl.indexOf(',') + 1)
-    return { type: 'image' as const, data, mimeType: mimeType || 'image/png' }
-  })
+  const pictures = await Promise.all(images.map(toContent))
   return { content: [{ type: 'text', text }, ...pictures], structuredContent: structured }
+}
+
+/** Claude Code hangs up on an answer of more than 16 MB, and the model orders the pictures again. The files stay as they are. */
+async function toContent({ dataUrl, mimeType }: MediaFiles['attachments'][number]): Promise<Content> {
+  const data = dataUrl.slice(dataUrl.indexOf(',') + 1)
+  const smaller = await smallerPicture(Buffer.from(data, 'base64')).catch(() => null)
+  return smaller
+    ? { type: 'image', data: smaller.toString('base64'), mimeType: 'image/jpeg' }
+    : { type: 'image', data, mimeType: mimeType || 'image/png' }
 }
 
 function refuse(text: string): ToolResult {

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { type TestContext, test } from 'node:test'
+import sharp from 'sharp'
 import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
 import type { ProviderEntry } from '../providers/provider-entry.ts'
 import { runTarvioCapabilitiesMcpServer } from './capabilities-mcp-server.ts'
@@ -269,10 +270,9 @@ test('speech and transcripts cross the services’ own forms', async (t) => {
 
 test('the coding CLIs are offered what the user’s keys can do', async (t) => {
   const { outside, media } = await openStudio(t, [google])
-  outside.on(
-    `POST ${GOOGLE}/models/imagen-4.0-generate-001:predict`,
-    json({ predictions: [{ bytesBase64Encoded: PNG }] }),
-  )
+  const wide = sharp({ create: { width: 4_000, height: 20, channels: 3, background: 'red' } }).png()
+  const predictions = [PNG, (await wide.toBuffer()).toString('base64')].map((data) => ({ bytesBase64Encoded: data }))
+  outside.on(`POST ${GOOGLE}/models/imagen-4.0-generate-001:predict`, json({ predictions }))
   const input = new PassThrough()
   const output = new PassThrough()
   const served = runTarvioCapabilitiesMcpServer({ media, ensureMediaProviders() {}, serverVersion: '1', input, output })
@@ -292,5 +292,7 @@ test('the coding CLIs are offered what the user’s keys can do', async (t) => {
   const results = new Map(lines.map((line) => JSON.parse(line)).map(({ id, result }) => [id, result]))
   assert.equal(results.get(1).tools.length, 7)
   assert.partialDeepStrictEqual(results.get(2), { isError: true, structuredContent: { code: 'no_provider' } })
-  assert.deepEqual(results.get(3).content[1], { type: 'image', data: PNG, mimeType: 'image/png' })
+  const [, picture, large] = results.get(3).content
+  assert.deepEqual(picture, { type: 'image', data: PNG, mimeType: 'image/png' })
+  assert.equal((await sharp(Buffer.from(large.data, 'base64')).metadata()).width, 2_000)
 })

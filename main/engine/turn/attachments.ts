@@ -3,8 +3,8 @@ import type { ChatCompletionContentPartImage } from 'openai/resources/chat/compl
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import { smallerPicture } from '../../files/smaller-picture.ts'
 import { uprightPhoto } from '../../files/upright-photo.ts'
-import { smallerPicture } from './smaller-picture.ts'
 
 export const MAX_IMAGE_BYTES = 18 * 1024 * 1024
 
