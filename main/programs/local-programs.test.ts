@@ -47,7 +47,7 @@ test("a program is found where its installer puts it, then in PATH, then in the 
 test("an app that the desktop has opened takes over the PATH and the proxy of the user's own shell", async () => {
   const SHELL = addProgram(
     'fish',
-    'echo Hello; PATH="/of/fish:$PATH"; export https_proxy=http://of.fish; eval "$2"; echo Bye',
+    'echo Hello; PATH="/of/fish:$PATH"; export https_proxy=http://of.fish CURL_CA_BUNDLE=/of/fish.pem; eval "$2"; echo Bye',
   )
   after(() => goThroughProxy({}))
   const environment: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin', HOME: folder, SHELL }
@@ -56,6 +56,7 @@ test("an app that the desktop has opened takes over the PATH and the proxy of th
   assert.ok(await started.findWithLoginShell('sh')) // a program that is started now gets them, too
   assert.equal(environment.PATH, '/of/fish:/usr/bin:/bin')
   assert.equal(environment.https_proxy, 'http://of.fish')
+  assert.equal(environment.CURL_CA_BUNDLE, '/of/fish.pem')
 })
 
 test('an app that the desktop has opened takes over the proxy that the user has set for the desktop', async () => {

@@ -6,6 +6,7 @@ import { accessSync, constants, statSync } from 'node:fs'
 import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import timers from 'node:timers/promises'
 import { proxyOfGnome } from '../../desktop/linux/gnome-proxy.ts'
+import { takeCertificatesOf } from '../../desktop/user-certificates.ts'
 import { takeProxyOf } from '../../desktop/user-proxy.ts'
 import { type ProgramResult, runProgram } from './run-program.ts'
 
@@ -63,9 +64,9 @@ export class LocalPrograms {
   }
 
   /**
-   * Gives the app, and all that it starts, the PATH and the proxy of the user's terminal: opened by the desktop, as at each
-   * login, it would find neither `npx` for an MCP server nor what a command of a model needs, and in many a company no model.
-   * Many set the proxy for their whole desktop, whose terminal then hands it on.
+   * Gives the app, and all that it starts, the PATH of the user's terminal and its way through a company's network: opened by
+   * the desktop, as at each login, it would find neither `npx` for an MCP server nor what a command of a model needs, and in
+   * many a company no model. Many set the proxy for their whole desktop, whose terminal then hands it on.
    * It is done once, and all who ask wait for that.
    */
   takeSettingsOfTerminal(): Promise<void> {
@@ -80,6 +81,7 @@ export class LocalPrograms {
     const terminal = await this.#readLoginShell(START_SHELL_TIMEOUT_MS)
     const folders = [terminal, environment].flatMap(({ PATH }) => splitPath(PATH))
     environment.PATH = [...new Set(folders)].join(delimiter)
+    takeCertificatesOf(terminal, environment)
     takeProxyOf(terminal, environment)
     if (!DESKTOPS_WITH_GNOME_SETTINGS.test(environment.XDG_CURRENT_DESKTOP ?? '')) return
     const settings = ['list-recursively', 'org.gnome.system.proxy']

@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, pipeline } from '@huggingface/transformers'
+import { trustCertificatesOf } from '../../../desktop/user-certificates.ts'
 import { goThroughProxy } from '../../../desktop/user-proxy.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
@@ -50,5 +51,6 @@ async function embed({ id, text, environment }: EmbeddingRequest): Promise<Embed
 
 function loadModel(environment: NodeJS.ProcessEnv) {
   goThroughProxy(environment)
+  trustCertificatesOf(environment)
   return pipeline('feature-extraction', EMBEDDING_MODEL, { dtype: 'fp32' })
 }
