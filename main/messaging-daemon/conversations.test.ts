@@ -60,6 +60,16 @@ test('what is corrected or deleted before its turn comes is carried out as it st
   assert.deepEqual(phone.questions, ['1', 'Delete the copy', 'Thanks'])
 })
 
+test('what is deleted while the app is at work on it is stopped', async (t) => {
+  const { promise: stopped, resolve: stop } = Promise.withResolvers<unknown>()
+  const phone = createPhone(t, { ask: (signal) => new Promise(() => signal.addEventListener('abort', stop)) })
+  phone.pair('ada')
+  phone.write('ada', 'Delete the folder')
+  await phone.asked(1)
+  phone.write('ada', '', { sourceId: 'Delete the folder', change: 'deleted' })
+  await stopped
+})
+
 test('whoever answers knows what a message replies to, and what the person was told since they last wrote', async (t) => {
   const phone = createPhone(t)
   phone.pair('ada')

@@ -80,8 +80,7 @@ export class Conversations {
   receive(account: ExternalChannelAccount, connector: Connector, message: InboundMessage): void {
     const { store, peers, now } = this.#dependencies
     if (message.change) {
-      const { id } = newMessage(account.id, message.threadKey, message.sourceId, now())
-      store.changeWaitingMessage(id, message.change === 'deleted' ? null : message.text)
+      this.#change(account.id, message)
       return
     }
     const { isAdmitted, invitation } = peers.admit(account, message)
@@ -100,6 +99,15 @@ export class Conversations {
       mediaJson: JSON.stringify(stored),
     })
     if (isNew) this.#work(account.id, threadKey, 'in')
+  }
+
+  /** What is edited too late has been read already. What is deleted is also stopped. */
+  #change(accountId: string, { threadKey, sourceId, text, change }: InboundMessage): void {
+    const { store, now } = this.#dependencies
+    const { id } = newMessage(accountId, threadKey, sourceId, now())
+    store.changeWaitingMessage(id, change === 'deleted' ? null : text)
+    if (change !== 'deleted') return
+    for (const [asked, work] of this.#asked) if (asked.id === id) work.abort()
   }
 
   /** Ends the work on messages of those who may talk no more: they may have told the app to do things on this computer. */
