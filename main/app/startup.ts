@@ -47,7 +47,11 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   const keysUnlocked = startModelsAndMemory(frame, services)
   const proxyKnown = startLocalPrograms(frame, services)
   startChats(frame, services)
-  startAgents(frame, services, Promise.all([keysUnlocked, proxyKnown]))
+  const modelsReachable = Promise.all([keysUnlocked, proxyKnown])
+  frame.attempt('[external-bridge] messages do not wait', () =>
+    services.externalBridgeServer.answerAfter(modelsReachable),
+  )
+  startAgents(frame, services, modelsReachable)
   startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')

@@ -119,6 +119,20 @@ test('a CLI that stalls is stopped, and the writer is told', async (t) => {
   assert.deepEqual(stopped, [`claude-code ${THREAD}`])
 })
 
+test('what comes before the keys can be read waits for them', async (t) => {
+  const { promise, resolve } = Promise.withResolvers<unknown>()
+  let model: string | null = null
+  const engine = { ...QUIET_ENGINE, sendMessage: async () => ({ result: 'Watered' }) }
+  const cliDispatcher = { isCliModel: (name: string) => !name.startsWith('gpt'), send: async () => null, abort() {} }
+  const parts = { engine, cliDispatcher, findFirstUsableApiModel: () => model }
+  const { post } = await startBridge(t, parts, promise)
+  const answer = post({ envelope: ENVELOPE }, 'new')
+  await post('', 'new') // the message has arrived by then
+  model = 'gpt-5.4'
+  resolve(null)
+  assert.partialDeepStrictEqual(await answer, { ok: true, text: 'Watered' })
+})
+
 test('small models come after the others', () => {
   const engine = { getFirstTabId: () => null, getTabModel: () => 'qwen3' }
   const candidates = listCandidates(THREAD, {
@@ -135,7 +149,11 @@ const QUIET_ENGINE: ExternalBridgeDependencies['engine'] = {
   getFirstTabId: () => null,
 }
 
-async function startBridge(t: TestContext, parts: Partial<ExternalBridgeDependencies>) {
+async function startBridge(
+  t: TestContext,
+  parts: Partial<ExternalBridgeDependencies>,
+  modelsReachable: Promise<unknown> = Promise.resolve(),
+) {
   const bridge = new ExternalBridgeServer({
     getToken: () => 'new',
     engine: QUIET_ENGINE,
@@ -149,6 +167,7 @@ async function startBridge(t: TestContext, parts: Partial<ExternalBridgeDependen
     ...parts,
   })
   const port = await bridge.start()
+  bridge.answerAfter(modelsReachable)
   t.after(() => bridge.close())
   return {
     async post(body: unknown, token: string): Promise<Record<string, unknown>> {

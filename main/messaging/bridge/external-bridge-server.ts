@@ -4,6 +4,7 @@
  */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CliDispatcher } from '../../app/cli-dispatcher.ts'
 import { EXTERNAL_TAB, type ExternalContext, type TarvioEngine } from '../../engine/index.ts'
@@ -19,6 +20,9 @@ import { readRequestBody } from '../read-request-body.ts'
 import { askCandidates, type BridgeReply } from './candidates.ts'
 import type { PreparedExternalMedia } from './external-media.ts'
 import type { MainChatThreads } from './main-chat-threads.ts'
+
+/** The keyring may ask for a password, and whoever writes from a phone does not sit there. */
+const MAX_WAIT_FOR_MODELS_MS = 60_000
 
 export type ExternalBridgeDependencies = {
   /** Of the account that is mounted now: the daemon has no other. */
@@ -47,6 +51,7 @@ export class BridgePortInUseError extends Error {
 
 export class ExternalBridgeServer {
   readonly #dependencies: ExternalBridgeDependencies
+  readonly #mayAnswer = Promise.withResolvers<void>()
   #server: Server | null = null
 
   constructor(dependencies: ExternalBridgeDependencies) {
@@ -67,6 +72,12 @@ export class ExternalBridgeServer {
       this.#server = server
     }
     return (this.#server.address() as AddressInfo).port
+  }
+
+  /** Until then the messages wait: no model could answer those that come first after a start. */
+  answerAfter(modelsReachable: Promise<unknown>): void {
+    const late = delay(MAX_WAIT_FOR_MODELS_MS, undefined, { ref: false })
+    void Promise.race([modelsReachable, late]).finally(this.#mayAnswer.resolve)
   }
 
   close(): void {
@@ -122,6 +133,7 @@ export class ExternalBridgeServer {
       threadKey,
       ...(sourceMessageId !== undefined && { sourceMessageId }),
     }
+    await this.#mayAnswer.promise
     const prepared = await this.#dependencies.prepareMedia(envelope.media ?? [])
     const tabId = `${EXTERNAL_TAB}${connector}:${accountId}:${threadKey}`
     const { threads } = this.#dependencies
