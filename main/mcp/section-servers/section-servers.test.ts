@@ -97,7 +97,7 @@ const schemas = [
   { schema: { oneOf: [{ type: 'string', format: 'uri' }] }, parameters: { type: 'string' } },
   {
     schema: { anyOf: [{ type: 'null' }, 7] },
-    parameters: { anyOf: [{ type: 'null' }, { type: 'object', properties: {} }] },
+    parameters: { anyOf: [{ type: 'null' }, {}] },
   },
   {
     schema: { type: ['string', 'null'], description: 'A name' },
@@ -113,10 +113,32 @@ const schemas = [
     parameters: {
       type: 'object',
       properties: {
-        list: { type: 'array', items: { type: 'object', properties: {} }, description: 'All' },
-        any: { type: 'object', properties: {} },
+        list: { type: 'array', items: {}, description: 'All' },
+        any: {},
       },
       required: ['list'],
+    },
+  },
+  {
+    schema: {
+      $defs: {
+        State: { enum: ['open', 'closed'] },
+        Task: { properties: { state: { $ref: '#/$defs/State' }, parent: { $ref: '#/$defs/Task' } } },
+      },
+      properties: {
+        state: { anyOf: [{ $ref: '#/$defs/State' }, { type: 'null' }], description: 'Its state' },
+        task: { $ref: '#/$defs/Task' },
+        copy: { $ref: '#/properties/state/anyOf/0' },
+      },
+      oneOf: [{ required: ['state'] }, { required: ['task'] }],
+    },
+    parameters: {
+      type: 'object',
+      properties: {
+        state: { anyOf: [{ type: 'string', enum: ['open', 'closed'] }, { type: 'null' }], description: 'Its state' },
+        task: { type: 'object', properties: { state: { type: 'string', enum: ['open', 'closed'] }, parent: {} } },
+        copy: { type: 'string', enum: ['open', 'closed'] },
+      },
     },
   },
 ]

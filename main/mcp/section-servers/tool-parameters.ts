@@ -1,22 +1,34 @@
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { allowsAnything, withoutReferences } from '../../providers/completions/schema-references.ts'
 
 const SIMPLE_TYPES = ['string', 'number', 'integer', 'boolean', 'null']
 
 /**
- * What of a server's schema every model service understands. Formats, bounds, defaults and references are left out: some
- * refuse a whole request for one that they don't know.
+ * What of a server's schema every model service understands. Formats, bounds and defaults are left out: some refuse a whole
+ * request for one that they don't know.
  */
 export function jsonSchemaToToolParameters(schema: unknown): object {
-  if (!isRecord(schema)) return { type: 'object', properties: {} }
-  const alternatives = [schema['oneOf'], schema['anyOf']].find((list) => Array.isArray(list) && list.length > 0)
-  if (Array.isArray(alternatives)) {
+  const parameters = convertPart(withoutReferences(schema))
+  return allowsAnything(parameters) ? { ...parameters, type: 'object', properties: {} } : parameters
+}
+
+function convertPart(schema: unknown): object {
+  if (!isRecord(schema)) return {}
+  const { description } = schema
+  return { ...convertKind(schema), ...(isText(description) && description.trim() && { description }) }
+}
+
+function convertKind(schema: Record<string, unknown>): object {
+  const { oneOf, anyOf, allOf, properties } = schema
+  const alternatives = [oneOf, anyOf, allOf].find((list) => Array.isArray(list) && list.length > 0)
+  // Beside properties, they mostly say which of those belong together.
+  if (Array.isArray(alternatives) && !isRecord(properties)) {
     const converted = alternatives.map(convertPart)
     return converted.length === 1 ? converted[0]! : { anyOf: converted }
   }
-  const values = readValues(schema['enum'])
+  const values = readValues(schema['enum'] ?? [schema['const']])
   const [type, otherType] = new Set(values.map((value) => typeof value))
-  if (type) return { ...(!otherType && { type }), enum: values }
-  return { ...convertType(schema), ...(isFilledText(schema['description']) && { description: schema['description'] }) }
+  return type ? { ...(!otherType && { type }), enum: values } : convertType(schema)
 }
 
 function convertType(schema: Record<string, unknown>): object {
@@ -28,7 +40,7 @@ function convertType(schema: Record<string, unknown>): object {
   }
   if (SIMPLE_TYPES.includes(type as string)) return { type }
   if (type === 'array') return { type, items: isRecord(items) ? convertPart(items) : {} }
-  if (!isRecord(properties)) return { type: 'object', properties: {} }
+  if (!isRecord(properties)) return type === 'object' ? { type, properties: {} } : {}
   const names = Array.isArray(required)
     ? required.filter((name) => isText(name) && Object.hasOwn(properties, name))
     : []
@@ -39,14 +51,6 @@ function convertType(schema: Record<string, unknown>): object {
   }
 }
 
-function convertPart(part: unknown): object {
-  return jsonSchemaToToolParameters(isRecord(part) ? part : {})
-}
-
 function readValues(values: unknown): unknown[] {
   return Array.isArray(values) ? values.filter((value) => ['string', 'number', 'boolean'].includes(typeof value)) : []
-}
-
-function isFilledText(value: unknown): boolean {
-  return isText(value) && value.trim() !== ''
 }

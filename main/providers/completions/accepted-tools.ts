@@ -1,6 +1,7 @@
 import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { allowsAnything, withoutReferences } from './schema-references.ts'
 
 const ALTERNATIVES = ['oneOf', 'anyOf', 'allOf']
 const REFUSED_AT_TOP = [...ALTERNATIVES, 'not', 'enum']
@@ -28,8 +29,9 @@ export function acceptedTool(tool: ChatCompletionFunctionTool, model: string): C
 }
 
 /** Undefined for a tool that takes nothing, where the service wants it so. */
-export function acceptedParameters(parameters: Record<string, unknown>, model: string) {
+export function acceptedParameters(given: Record<string, unknown>, model: string) {
   const isForGemini = /gemini/i.test(model)
+  const parameters = isForGemini ? (withoutReferences(given) as typeof given) : given
   const top = Object.entries(parameters).filter(([name]) => !REFUSED_AT_TOP.includes(name))
   const alternatives = ALTERNATIVES.flatMap((name) => parameters[name] ?? []).filter(isRecord)
   const described = Object.assign({}, ...alternatives.map((each) => each['properties']), parameters['properties'])
@@ -44,6 +46,7 @@ export function acceptedParameters(parameters: Record<string, unknown>, model: s
   }
   const accepted = JSON.parse(JSON.stringify(plain), (name, part: unknown) => {
     if (isForGemini && isRefusedByGemini(name, part)) return undefined
+    if (isForGemini && name === 'properties') return withTypes(part)
     const isListOfAnything = isRecord(part) && part['type'] === 'array' && !hasMembers(part['items'])
     return isListOfAnything ? { ...part, items: isForGemini ? { type: 'string' } : {} } : part
   })
@@ -54,6 +57,15 @@ export function acceptedParameters(parameters: Record<string, unknown>, model: s
 function isRefusedByGemini(name: string, part: unknown): boolean {
   if (name === 'enum') return Array.isArray(part) && !part.every(isText)
   return name === 'properties' && !hasMembers(part)
+}
+
+/** Google's models want to know of which type each value is. */
+function withTypes(properties: unknown) {
+  const typed = Object.entries(Object(properties)).map(([name, part]) => [
+    name,
+    isRecord(part) && allowsAnything(part) ? { ...part, type: 'string' } : part,
+  ])
+  return Object.fromEntries(typed)
 }
 
 function hasMembers(part: unknown): boolean {
