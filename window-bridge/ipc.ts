@@ -465,6 +465,8 @@ export const COMPONENT_CHANNELS = [
   'tarvio:agent-auto-paused',
   'tarvio:agent-help-request',
   'tarvio:tab-status-change',
+  'tarvio:list-orb-orders',
+  'tarvio:end-orb-order',
   'dori:get-providers',
   'dori:get-available-models',
   'dori:add-provider-key',

@@ -12,7 +12,8 @@ export function createOrbsBridge({ request, message, subscription }: BridgeTrans
     getOrbPanel: request('tarvio:get-orb-panel', 1),
     getOrbIcon: request('tarvio:get-orb-icon', 1),
     designOrb: request('tarvio:design-orb', 1),
-    generateOrb: request('tarvio:generate-orb', 1),
+    generateOrb: request('tarvio:generate-orb', 2),
+    listOrbOrders: request('tarvio:list-orb-orders', 0),
     readOrbFiles: request('tarvio:read-orb-files', 1),
     writeOrbFile: request('tarvio:write-orb-file', 3),
     orbBridge: request('tarvio:orb-bridge', 4),
@@ -21,6 +22,7 @@ export function createOrbsBridge({ request, message, subscription }: BridgeTrans
     orbStorageSet: request('tarvio:orb-storage-set', 3),
     respondOrbToolCall: request('tarvio:orb-tool-result', 2),
     syncOrbContext: message('tarvio:orb-context-sync', 1),
+    endOrbOrder: message('tarvio:end-orb-order', 1),
 
     onOrbInstalled: subscription('tarvio:orb-installed'),
     onOrbUpdated: subscription('tarvio:orb-updated'),

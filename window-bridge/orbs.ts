@@ -30,9 +30,14 @@ export type GeneratedOrb = {
 
 export type ChatMessage = { role: 'user' | 'assistant'; content: string }
 
+/** A tab waits for an orb that a model writes, or has written. */
+export type OrbOrder = { tabId: string; conversation: ChatMessage[] }
+
 export type OrbRequests = {
   'tarvio:design-orb': (conversation: ChatMessage[]) => string
-  'tarvio:generate-orb': (conversation: ChatMessage[]) => GeneratedOrb
+  /** Asked the same again, a tab gets the same orb for as long as its order is open. */
+  'tarvio:generate-orb': (conversation: ChatMessage[], tabId: string) => GeneratedOrb
+  'tarvio:list-orb-orders': () => OrbOrder[]
   'tarvio:install-orb': (orb: GeneratedOrb) => { success: true; orbId: string }
   'tarvio:uninstall-orb': (orbId: string) => { success: true }
   'tarvio:list-orbs': () => OrbManifest[]
@@ -54,6 +59,8 @@ export type OrbRequests = {
 export type OrbMessages = {
   /** What orbs may know of their surroundings. */
   'tarvio:orb-context-sync': [context: { connectors: ConnectorState[]; theme: 'dark' | 'light' }]
+  /** The orb was installed, or refused. */
+  'tarvio:end-orb-order': [tabId: string]
 }
 
 export type OrbPushes = {

@@ -440,7 +440,8 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
 
   // Orbs
   'tarvio:design-orb': [isConversationOfTexts],
-  'tarvio:generate-orb': [isConversationOfTexts],
+  'tarvio:generate-orb': [isConversationOfTexts, isText],
+  'tarvio:end-orb-order': [isText],
   'tarvio:uninstall-orb': [isText],
   'tarvio:get-orb-panel': [isText],
   'tarvio:get-orb-icon': [isText],

@@ -4,6 +4,7 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import type { AutomationSafety } from '../computer-use/safety/automation-safety.ts'
 import type { TarvioEngine } from '../engine/index.ts'
+import type { OrbGeneration } from '../extensions/orbs/orb-generation.ts'
 import type { CliSessions, InterruptibleCliSessions } from '../services/cli-services.ts'
 import type { Attempt } from './attempt.ts'
 
@@ -29,6 +30,7 @@ type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrup
 
 type Dependencies = {
   tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll' | 'getHealth'>
+  orbGeneration: Pick<OrbGeneration, 'endOrder'>
   desktopSafety: Pick<AutomationSafety, 'stopAllAutomation'>
   desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
   claudeCodeManager: AskingSessions
@@ -48,8 +50,9 @@ export class TabWork {
 
   /** `channelKey` names the page's request in the log. */
   async stopTab(tabId: string, channelKey: 'STOP_TAB' | 'ABORT'): Promise<void> {
-    const { tarvioEngine, desktopController, pushToOverlay, attempt, ...clis } = this.#dependencies
+    const { tarvioEngine, orbGeneration, desktopController, pushToOverlay, attempt, ...clis } = this.#dependencies
     tarvioEngine.abort(tabId)
+    orbGeneration.endOrder(tabId)
     await attempt(`[computer-use] abort on ${channelKey} failed`, () =>
       desktopController.getComputerUseDispatcher()?.abortCurrent(),
     )

@@ -34,6 +34,7 @@ async function createChatPage(t: TestContext) {
   const tabWork = new TabWork({
     tarvioEngine,
     desktopSafety: { stopAllAutomation: fail },
+    orbGeneration: { endOrder: (tabId) => done.push(`end the orb of ${tabId}`) },
     desktopController: { getComputerUseDispatcher: fail },
     claudeCodeManager: sessions('claude', () => running.claude),
     codexManager: {
@@ -103,7 +104,7 @@ test('a prompt that names no tab or no request is refused before anything is don
 test('Stop ends whatever works for the tab, and one failure holds up none of the rest', async (t) => {
   const { ask, outside, eventsOf, eventsOfType, done, running, pushed, logged } = await createChatPage(t)
   assert.equal(await ask('tarvio:stop-tab', 'tab'), true)
-  assert.deepEqual([done, pushed], [[], []])
+  assert.deepEqual([done.splice(0), pushed], [['end the orb of tab'], []])
 
   outside.on(MODEL, chat(['Once upon'], { end: 'hang' }))
   const turn = ask('tarvio:send-message', 'A story', 'tab', 'gpt-5.4')
@@ -111,7 +112,7 @@ test('Stop ends whatever works for the tab, and one failure holds up none of the
   Object.assign(running, { claude: true, codex: true, gemini: true })
   await ask('tarvio:abort', 'tab')
   await turn
-  assert.deepEqual(done, ['end claude of tab', 'interrupt gemini of tab'])
+  assert.deepEqual(done, ['end the orb of tab', 'end claude of tab', 'interrupt gemini of tab'])
   assert.partialDeepStrictEqual(pushed, [['tarvio:event', 'tab', { type: 'task_complete', result: 'Interrupted' }]])
   assert.partialDeepStrictEqual(eventsOf('tab').at(-1), { type: 'error', message: 'Cancelled' })
   assert.ok(logged.some((line) => line.endsWith('codex is broken')))

@@ -22,6 +22,7 @@ import type { DesktopSafety } from '../computer-use/safety/desktop-safety.ts'
 import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { ConnectedApps, ConnectorManager, ConnectorsService } from '../connectors/index.ts'
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
+import type { OrbGeneration } from '../extensions/orbs/orb-generation.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
 import type { ServedPages } from './served-pages.ts'
@@ -47,6 +48,7 @@ type ChatPages = ServedPages & {
   geminiManager: InterruptibleCliSessions
   serverMode: ServerMode
   agentManager: AgentManager
+  orbGeneration: OrbGeneration
 }
 
 export function serveChatPages(services: ChatPages): void {

@@ -134,6 +134,26 @@ test('two tabs build at once: each is asked about, and neither orb takes the pla
   assert.equal(store.getState().activeOrbPanel, 'clock-3', 'that of the tab in view')
 })
 
+test('a page that is loaded anew takes over the orb that is being written', async () => {
+  const conversation = [{ role: 'user', content: 'Build it.' }]
+  const { store, link, sentOn, shown } = openOverlay({
+    'tarvio:list-orb-orders': [{ tabId: 'earlier', conversation }],
+    'tarvio:chat-get-conversation': { title: 'A clock' },
+    'tarvio:chat-get-messages': [{ id: 'wish', role: 'user', content: 'A clock', timestamp: 1 }],
+    'tarvio:tab-health': { tabs: [{ tabId: 'earlier', alive: false }] },
+    'tarvio:load-session': [],
+    'tarvio:list-orbs': [],
+    'tarvio:read-orb-files': null,
+    'tarvio:install-orb': { success: true },
+  })
+  link.answer('tarvio:generate-orb', () => ({ manifest: createOrbManifest(), panelHtml: '', iconSvg: '' }))
+  await store.getState().reopenOrbOrders()
+  while (!store.getState().activeOrbPanel) await settled()
+  assert.deepEqual(sentOn('tarvio:generate-orb'), [[conversation, 'earlier']])
+  assert.deepEqual(sentOn('tarvio:end-orb-order'), [['earlier']])
+  assert.deepEqual(shown(), ['user: A clock'])
+})
+
 test('a stopped wish comes to nothing, and a failed one can be told again', async () => {
   const { store, link, shown, tab, sentOn } = openOverlay({ 'tarvio:stop-tab': undefined })
   await store.getState().buildOrb()

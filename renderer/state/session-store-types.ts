@@ -253,6 +253,8 @@ export type OrbBuildingActions = {
   /** The user describes an orb in the chat, or `prompt` does. */
   buildOrb(prompt?: string): Promise<void>
   answerOrbQuestion(isAllowed: boolean): void
+  /** For a page that was loaded anew while orbs were being written. */
+  reopenOrbOrders(): Promise<void>
 }
 
 export type OrbActions = {

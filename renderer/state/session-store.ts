@@ -76,7 +76,7 @@ export function createSessionStore({
       ...createConnectionActions(access, tarvio),
       ...INITIAL_ORBS,
       ...createOrbActions(access),
-      ...createOrbBuilding(access),
+      ...createOrbBuilding(access, { tarvio, sendOrbWish }),
       ...INITIAL_COLLECTIONS,
       ...createCollectionActions(access, tarvio),
       ...INITIAL_MARKETPLACE,

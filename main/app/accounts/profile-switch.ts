@@ -95,6 +95,7 @@ export class ProfileSwitch {
     services.connectorSignIns.close()
     services.mcpServerStatuses.leaveAccount()
     this.#stepAtOnce('orb reset', () => services.orbHost.resetOrbHostState())
+    services.orbGeneration.endOrders()
     services.pickedPaths.forgetPickedPaths()
     services.documentTexts.forgetTexts()
   }

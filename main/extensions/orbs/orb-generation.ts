@@ -1,5 +1,6 @@
 /** A model talks with the user about an orb, and then writes it. */
-import type { ChatMessage, GeneratedOrb } from '../../../window-bridge/orbs.ts'
+import { isDeepStrictEqual } from 'node:util'
+import type { ChatMessage, GeneratedOrb, OrbOrder } from '../../../window-bridge/orbs.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { parseJsonReply } from '../../model-text/json-reply.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
@@ -22,6 +23,11 @@ type Dependencies = {
 
 export class OrbGeneration {
   readonly #dependencies: Dependencies
+  /** By tab. A page that is loaded anew while its orb is written asks for it again, and it is paid for. */
+  readonly #orders = new Map<
+    string,
+    { conversation: ChatMessage[]; orb: Promise<GeneratedOrb>; abort: AbortController }
+  >()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -36,11 +42,37 @@ export class OrbGeneration {
     })
   }
 
-  generate(conversation: ChatMessage[]): Promise<GeneratedOrb> {
+  generate(conversation: ChatMessage[], tabId: string): Promise<GeneratedOrb> {
+    const open = this.#orders.get(tabId)
+    if (open && isDeepStrictEqual(open.conversation, conversation)) return open.orb
+    this.endOrder(tabId)
+    const abort = new AbortController()
+    const order = { conversation, abort, orb: this.#write(conversation, abort.signal) }
+    this.#orders.set(tabId, order)
+    order.orb.catch(() => this.#orders.get(tabId) === order && this.#orders.delete(tabId))
+    return order.orb
+  }
+
+  listOrders(): OrbOrder[] {
+    return [...this.#orders].map(([tabId, { conversation }]) => ({ tabId, conversation }))
+  }
+
+  /** What is not written yet never will be. */
+  endOrder(tabId: string): void {
+    this.#orders.get(tabId)?.abort.abort()
+    this.#orders.delete(tabId)
+  }
+
+  /** Another account's tabs come next. */
+  endOrders(): void {
+    for (const tabId of [...this.#orders.keys()]) this.endOrder(tabId)
+  }
+
+  #write(conversation: ChatMessage[], signal: AbortSignal): Promise<GeneratedOrb> {
     return this.#tellingFriendly('IPC generate-orb', true, async () => {
-      const format = { response_format: { type: 'json_object' } } as const
+      const options = { response_format: { type: 'json_object' }, signal } as const
       const limit = (model: string) => roomForLongAnswer(model, ORB_TOKENS)
-      const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, limit, format)
+      const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, limit, options)
       if (!reply) throw new Error('No response from model')
       return parseGeneratedOrb(parseJsonReply(reply, isRecord))
     })

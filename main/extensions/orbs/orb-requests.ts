@@ -21,7 +21,9 @@ export function answerOrbRequests(dependencies: Dependencies): void {
   const { store, storage, bridge } = orbHost
 
   answer('tarvio:design-orb', (conversation) => orbGeneration.design(conversation))
-  answer('tarvio:generate-orb', (conversation) => orbGeneration.generate(conversation))
+  answer('tarvio:generate-orb', (conversation, tabId) => orbGeneration.generate(conversation, tabId))
+  answer('tarvio:list-orb-orders', () => orbGeneration.listOrders())
+  listen('tarvio:end-orb-order', (_from, tabId) => orbGeneration.endOrder(tabId))
   answer('tarvio:list-orbs', () => store.listOrbs())
   answer('tarvio:get-orb-panel', (orbId) => store.readOrbFile(orbId, 'panel.html'))
   answer('tarvio:get-orb-icon', (orbId) => store.readOrbFile(orbId, 'icon.svg'))

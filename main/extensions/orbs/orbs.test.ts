@@ -10,6 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import type { AppWindow } from '../../../desktop/desktop-shell.ts'
 import { createOrbManifest } from '../../../window-bridge/orbs-fixture.ts'
+import { OrbGeneration } from './orb-generation.ts'
 import { OrbHost } from './orb-host.ts'
 import { parseGeneratedOrb } from './orb-manifest.ts'
 
@@ -248,4 +249,29 @@ test('a damaged or hostile orb neither hides nor replaces another', async (t) =>
   )
   assert.deepEqual(host.store.writeOrbFile('mail', '../x', ''), { success: false, error: 'Invalid filename' })
   assert.equal(readFileSync(join(folder, 'orbs/mail/panel.html'), 'utf8'), '<p>')
+})
+
+test('an orb that is asked for again is written once, until its order ends', async () => {
+  const signals: AbortSignal[] = []
+  const orb = JSON.stringify({ manifest: createOrbManifest(), panel_html: '<p>', icon_svg: '<svg>' })
+  const generation = new OrbGeneration({
+    providerManager: { getClient: () => null },
+    completionTransport: {
+      async resilientCompletion({ signal }) {
+        signals.push(signal!)
+        return { response: { choices: [{ message: { content: orb } }] } } as never
+      },
+    },
+    logError() {},
+  })
+  const ask = (content: string) => generation.generate([{ role: 'user', content }], 'tab')
+  assert.equal(await ask('A clock'), await ask('A clock'))
+  assert.equal(generation.listOrders()[0]?.tabId, 'tab')
+  await ask('Another clock')
+  generation.endOrder('tab')
+  assert.deepEqual(
+    signals.map(({ aborted }) => aborted),
+    [true, true],
+  )
+  assert.deepEqual(generation.listOrders(), [])
 })

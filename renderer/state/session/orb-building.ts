@@ -10,6 +10,7 @@ import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { isActiveTabBusy, openPanel } from '../session-selectors.ts'
 import type { OrbBuildingActions } from '../session-store-types.ts'
 import type { SessionTab, TabMessage } from '../session-tab.ts'
+import { answerOf } from './bridge-answer.ts'
 import { changeActiveTab, changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
 import { ConversationRules } from './conversation-rules.ts'
 import { isStillWanted, type OutgoingPrompt } from './outgoing-prompt.ts'
@@ -21,12 +22,14 @@ const PROMPT_DELAY_MS = 120
 const READY = /^[ \t*`]*READY_TO_GENERATE[ \t*`]*$\n?/m
 
 type Dependencies = {
-  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'listOrbs' | 'readOrbFiles' | 'installOrb'>
+  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'endOrbOrder' | 'listOrbs' | 'readOrbFiles' | 'installOrb'>
   persistTabTail: (tabId: string, when?: 'now') => void
   runCompleted: () => void
 }
 
-export function createOrbBuilding(access: SessionAccess): OrbBuildingActions {
+type Reopening = { tarvio: Pick<TarvioBridge, 'listOrbOrders' | 'chatGetConversation'>; sendOrbWish: SendOrbWish }
+
+export function createOrbBuilding(access: SessionAccess, { tarvio, sendOrbWish }: Reopening): OrbBuildingActions {
   const { getState } = access
   return {
     async buildOrb(prompt) {
@@ -40,6 +43,18 @@ export function createOrbBuilding(access: SessionAccess): OrbBuildingActions {
         orbWishAfter: messages.findLast(({ role }) => role !== 'system')?.id ?? null, // notes come and go
       }))
       if (prompt) setTimeout(() => void getState().sendMessage(prompt), PROMPT_DELAY_MS)
+    },
+    async reopenOrbOrders() {
+      for (const { tabId, conversation } of (await answerOf(tarvio.listOrbOrders())) ?? []) {
+        const stored = await answerOf(tarvio.chatGetConversation(tabId))
+        if (!stored) continue
+        await getState().resumeSession(tabId, stored.title, stored.folder)
+        getState().setChatMode('build')
+        changeTab(access, tabId, () => ({ status: 'connecting', orbWishAfter: null }))
+        const before = findTab(access, tabId)
+        const message = before?.messages.findLast(({ role }) => role === 'user')
+        if (before && message) void sendOrbWish({ before, message }, conversation)
+      }
     },
     answerOrbQuestion(isAllowed) {
       const [question, ...others] = getState().orbQuestions
@@ -55,7 +70,11 @@ export function isOrbWish({ chosen, before }: Pick<OutgoingPrompt, 'chosen' | 'b
   return chosen.chatMode === 'build' && (mark === null || messages.some(({ id }) => id === mark))
 }
 
-export type SendOrbWish = (outgoing: Pick<OutgoingPrompt, 'before' | 'message'>) => Promise<void>
+/** With what was ordered already, where a page was loaded anew in the meantime. */
+export type SendOrbWish = (
+  outgoing: Pick<OutgoingPrompt, 'before' | 'message'>,
+  ordered?: ChatMessage[],
+) => Promise<void>
 
 export function createSendOrbWish(
   access: SessionAccess,
@@ -73,7 +92,7 @@ export function createSendOrbWish(
     return installation
   }
 
-  return async (outgoing) => {
+  return async (outgoing, ordered) => {
     const tabId = outgoing.before.id
     const isWanted = () => isStillWanted(access, outgoing)
     const tell = (currentActivity: string) => changeTab(access, tabId, () => ({ currentActivity }))
@@ -91,7 +110,8 @@ export function createSendOrbWish(
       persistTabTail(tabId, 'now')
     }
 
-    try {
+    /** Nothing when the model asks the user first, or the user wants no orb any more. */
+    const design = async (): Promise<ChatMessage[] | undefined> => {
       tell('Thinking...')
       const wish = wishOf(findTab(access, tabId))
       const reply = await tarvio.designOrb(wish)
@@ -102,22 +122,35 @@ export function createSendOrbWish(
       if (shown) showAnswer(access, tabId, shown, { isUnfinished: isReady })
       if (!isReady) {
         end('completed')
-        return runCompleted()
+        runCompleted()
+        return
       }
-
       persistTabTail(tabId, 'now')
-      tell('Building the orb...')
-      const order: ChatMessage[] = [{ role: 'assistant', content: shown || 'I know enough.' }]
       // Many services refuse a conversation that ends with the assistant.
-      const orb = await tarvio.generateOrb([...wish, ...order, { role: 'user', content: 'Build it.' }])
+      return [
+        ...wish,
+        { role: 'assistant', content: shown || 'I know enough.' },
+        { role: 'user', content: 'Build it.' },
+      ]
+    }
+
+    try {
+      const order = ordered ?? (await design())
+      if (!order) return
+      tell('Building the orb...')
+      const orb = await tarvio.generateOrb(order, tabId)
       if (!isWanted()) return
       if (openings(orb.manifest).length > 0) {
         tell('Waiting for confirmation')
         const isAllowed = await askUser(access, orb.manifest)
         if (!isWanted()) return
-        if (!isAllowed) return end('completed', 'The orb was not installed.')
+        if (!isAllowed) {
+          tarvio.endOrbOrder(tabId)
+          return end('completed', 'The orb was not installed.')
+        }
       }
       const manifest = await install(orb)
+      tarvio.endOrbOrder(tabId)
       if (!isWanted()) return // it is in the list
       const { activeTabId } = access.getState()
       const isWaitedFor = tabId === activeTabId && !openPanel(access.getState())
