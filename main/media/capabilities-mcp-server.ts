@@ -36,7 +36,7 @@ const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
       const size = textIn(args, 'size') ?? '1024x1024'
       const order = { prompt, size, n: numberIn(args, 'n') ?? 1, model: named(args) }
       return answer(await images.generateImage(order), ({ attachments, model, providerId }) => ({
-        text: `Generated ${counted(attachments.length, 'image')} (${size}) using ${model}.`,
+        text: `Generated ${counted(attachments.length, 'image')} (${size}) using ${model}. ${savedTo(attachments)}`,
         images: attachments,
         structured: { generated: attachments.length, prompt, model, providerId, files: pathsOf(attachments) },
       }))
@@ -75,7 +75,7 @@ const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
       if (!imagePath || !prompt) return refuse('Missing image_path or prompt.')
       const order = { imagePath, prompt, maskPath: textIn(args, 'mask_path'), ...shapeIn(args) }
       return answer(await images.editImage(order), ({ attachments, model }) => ({
-        text: `Edited image (${counted(attachments.length, 'variant')}, ${model}).`,
+        text: `Edited image (${counted(attachments.length, 'variant')}, ${model}). ${savedTo(attachments)}`,
         images: attachments,
         structured: { edited: attachments.length, model, files: pathsOf(attachments) },
       }))
@@ -88,7 +88,7 @@ const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
       if (!imagePath) return refuse('Missing image_path.')
       const varied = await images.makeImageVariation({ imagePath, ...shapeIn(args) })
       return answer(varied, ({ attachments, model }) => ({
-        text: `Generated ${counted(attachments.length, 'variation')} (${model}).`,
+        text: `Generated ${counted(attachments.length, 'variation')} (${model}). ${savedTo(attachments)}`,
         images: attachments,
         structured: { generated: attachments.length, model, files: pathsOf(attachments) },
       }))
@@ -132,7 +132,7 @@ const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
       return answer(film, ({ attachments, durationSec, model }) => {
         const files = pathsOf(attachments)
         return {
-          text: `Generated ${counted(files.length, 'video clip')} (${durationSec}s, ${model}). Saved to ${files.join(', ')}`,
+          text: `Generated ${counted(files.length, 'video clip')} (${durationSec}s, ${model}). ${savedTo(attachments)}`,
           structured: { generated: files.length, duration_sec: durationSec, model, files },
         }
       })
@@ -208,6 +208,11 @@ function named(args: Arguments): string | undefined {
 
 function pathsOf(attachments: { path: string }[]): string[] {
   return attachments.map(({ path }) => path)
+}
+
+/** Not every CLI hands on the structured part of an answer. */
+function savedTo(attachments: { path: string }[]): string {
+  return `Saved to ${pathsOf(attachments).join(', ')}`
 }
 
 function counted(count: number, noun: string): string {

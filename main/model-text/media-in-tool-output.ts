@@ -55,16 +55,11 @@ export class MediaInToolOutput {
 
   /** The first media files in the allowed folders that the text names, each once. `since` leaves out those that were there before. */
   async collectMediaAttachments(text: string, since = 0): Promise<MediaAttachment[]> {
-    const attachments: MediaAttachment[] = []
-    let room = MAX_BYTES
-    for (const path of new Set(extractMediaPaths(text).map((found) => normalize(found)))) {
-      if (attachments.length === MAX_FILES) break
-      const file = this.isAllowedMediaPath(path) && (await readAttachment(path, room, since))
-      if (!file) continue
-      attachments.push(file.attachment)
-      room -= file.size
-    }
-    return attachments
+    const paths = extractMediaPaths(text).map((found) => normalize(found))
+    return readMediaFiles(
+      paths.filter((path) => this.isAllowedMediaPath(path)),
+      since,
+    )
   }
 
   isAllowedMediaPath(path: string): boolean {
@@ -77,6 +72,20 @@ export class MediaInToolOutput {
     const inHome = FOLDERS_IN_HOME.map((name) => join(homeFolder, name))
     return [...inHome, ...TEMPORARY_FOLDERS, accountFolder()].map((folder) => join(folder, sep))
   }
+}
+
+/** The first of them, each once, as many as a conversation can keep. */
+export async function readMediaFiles(paths: readonly string[], since = 0): Promise<MediaAttachment[]> {
+  const attachments: MediaAttachment[] = []
+  let room = MAX_BYTES
+  for (const path of new Set(paths)) {
+    if (attachments.length === MAX_FILES) break
+    const file = await readAttachment(path, room, since)
+    if (!file) continue
+    attachments.push(file.attachment)
+    room -= file.size
+  }
+  return attachments
 }
 
 /** Takes time in proportion to the text, which may be a listing of a whole disk. */

@@ -10,6 +10,7 @@ import { answerCliChatRequests } from '../cli/chat/cli-chat-requests.ts'
 import { CodexProgram } from '../cli/chat/codex-program.ts'
 import { ExchangeNotes } from '../cli/chat/exchange-notes.ts'
 import { GeminiProgram } from '../cli/chat/gemini-program.ts'
+import { showingMadeMedia } from '../cli/chat/made-media.ts'
 import { MessageSessions } from '../cli/chat/message-sessions.ts'
 import { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import { TabPacers } from '../cli/chat/tab-pacers.ts'
@@ -55,8 +56,9 @@ type Dependencies = {
 }
 
 export function createCliChatServices(dependencies: Dependencies) {
-  const { frame, programs, signIns, clis, memories, control, connectorsService, pushToOverlay } = dependencies
+  const { frame, programs, signIns, clis, memories, control, connectorsService } = dependencies
   const { accounts, logMain } = frame
+  const pushToOverlay = showingMadeMedia(dependencies.pushToOverlay, () => accounts.getAccountUserDataRoot())
   const common = {
     ...dependencies.device,
     platform: process.platform,

@@ -6,6 +6,16 @@ import { createCliChats, until } from './chat-fixture.ts'
 const say = (text: string) =>
   `echo '${JSON.stringify({ type: 'item.completed', item: { type: 'agent_message', text } })}'`
 
+const drawn = {
+  type: 'mcp_tool_call',
+  tool: 'image_generate',
+  result: {
+    content: [
+      { type: 'text', text: 'Generated 2 images. Saved to /x y/tarvio/images/a.png, /x y/tarvio/images/b.png' },
+    ],
+  },
+}
+
 /** Codex as a script that notes its arguments and input, and acts by the words in the message. */
 function openCodex(t: TestContext) {
   const chats = createCliChats(t)
@@ -21,6 +31,7 @@ function openCodex(t: TestContext) {
        *LONG*) ${say('Long '.repeat(200))}; sleep 20 >/dev/null 2>&1;;
        *SLOW*) trap end TERM; echo > ${home}/slow; sleep 20 >/dev/null 2>&1 & wait;;
        *FAIL*) ${say('Half')}; echo 'Warning: old. Flags.' >&2; echo 'not logged in' >&2; exit 1;;
+       *DRAW*) echo '${JSON.stringify({ type: 'item.completed', item: drawn })}'; ${say('A fox')}; echo '{"type":"turn.completed"}';;
        *MUTE*) echo 'ERROR codex_core::session: failed to record rollout items' >&2; exit 1;;
        *) ${say('Whole')}; echo '{"type":"turn.completed","usage":{"input_tokens":1}}';;
      esac`,
@@ -53,6 +64,18 @@ test('a conversation goes on in its thread, and hears once what was said elsewhe
   codexManager.startSession('tab', { model: 'gpt-5.4' })
   await send('Four')
   assert.ok(!args(2).includes('resume'))
+})
+
+test('a picture that was made for the tab is shown there, before the answer goes on', async (t) => {
+  const { send, ends, told, put } = openCodex(t)
+  put('ada/tarvio/images/a.png', 'fox')
+  await send('DRAW')
+  await until(() => ends().length)
+  const [made, answer] = told().filter(({ type }) => type === 'tool_call_complete' || type === 'text_chunk')
+  const [a, b] = made?.type === 'tool_call_complete' ? (made.attachments ?? []) : []
+  assert.partialDeepStrictEqual(a, { type: 'image', name: 'a.png', dataUrl: `data:image/png;base64,${btoa('fox')}` })
+  assert.partialDeepStrictEqual(b, { name: 'b.png', dataUrl: '' })
+  assert.equal(answer?.type, 'text_chunk')
 })
 
 test('after Stop the next message gets its own answer, and nothing of the run before', async (t) => {
