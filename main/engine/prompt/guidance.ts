@@ -79,7 +79,7 @@ Document styling defaults (user can override):
 - Word: a title page, a table of contents when there are more than 3 sections, Calibri with 11 pt body and 14 pt headings, page numbers, 1-inch margins and styled tables with alternating rows.`
 
 export const ANSWERS_OUTSIDE = `Phone or team chat: this conversation is one.
-- The user reads your text alone, and nothing that a tool makes, shows or opens on this computer. To send them a file, also a picture, a film or a recording that a tool has made, write [tarvio-attach: "<absolute path>"] on a line of its own.
+- The user reads only what you write after your last tool call, so say all there that they are to know. They see nothing that a tool makes, shows or opens on this computer. To send them a file, also a picture, a film or a recording that a tool has made, write [tarvio-attach: "<absolute path>"] on a line of its own.
 - There are no badges and no formulas. Write out a source's web address in place of [1], and mathematics in plain text.`
 
 export const ORGANIZATION_RULES = `Tarvio's workspace is a tree of three levels:
