@@ -24,6 +24,8 @@ import { answerUpdateRequests } from './updates/update-requests.ts'
 const SIDE_BACKENDS_DELAY_MS = 3_000
 const PIPEDREAM_REFRESH_MS = 30_000
 const MCP_RECONNECT_MS = 300_000
+/** At a login, the network is often on its way. */
+const MCP_FIRST_RECONNECT_MS = 30_000
 const OLLAMA_PROBE_MS = 60_000
 const BUDGET_RESET_MS = 3_600_000
 const ACCESSIBILITY_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'
@@ -170,9 +172,10 @@ function startAgents({ shell, logMain, attempt }: Frame, services: Services, ser
     await services.customMcpServers.hydrateCustomMcpServers()
     services.broadcastConnectorStates()
   })
-  repeat(MCP_RECONNECT_MS, () =>
-    attempt('[custom-mcp] reconnect failed', () => services.customMcpServers.reconnectLostServers()),
-  )
+  const reconnectServers = () =>
+    attempt('[custom-mcp] reconnect failed', () => services.customMcpServers.reconnectLostServers())
+  setTimeout(reconnectServers, MCP_FIRST_RECONNECT_MS).unref()
+  repeat(MCP_RECONNECT_MS, reconnectServers)
   shell.system.onWake((event) => {
     logMain(`[powerMonitor] ${event} — kicking daemon reconnect-all`)
     attempt(`[powerMonitor] reconnect-all on ${event} failed`, () => services.daemonControl.reconnectAllConnectors())
