@@ -467,6 +467,7 @@ export const COMPONENT_CHANNELS = [
   'tarvio:tab-status-change',
   'tarvio:list-orb-orders',
   'tarvio:end-orb-order',
+  'tarvio:find-free-orb-id',
   'dori:get-providers',
   'dori:get-available-models',
   'dori:add-provider-key',

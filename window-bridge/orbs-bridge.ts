@@ -6,6 +6,7 @@ export function createOrbsBridge({ request, message, subscription }: BridgeTrans
   return {
     registerOrb: request('tarvio:register-orb', 1),
     unregisterOrb: request('tarvio:unregister-orb', 1),
+    findFreeOrbId: request('tarvio:find-free-orb-id', 1),
     installOrb: request('tarvio:install-orb', 1),
     uninstallOrb: request('tarvio:uninstall-orb', 1),
     listOrbs: request('tarvio:list-orbs', 0),

@@ -38,6 +38,8 @@ export type OrbRequests = {
   /** Asked the same again, a tab gets the same orb for as long as its order is open. */
   'tarvio:generate-orb': (conversation: ChatMessage[], tabId: string) => GeneratedOrb
   'tarvio:list-orb-orders': () => OrbOrder[]
+  /** The wanted id, or one with a number behind it where an orb has it, or had it and left something. */
+  'tarvio:find-free-orb-id': (wanted: string) => string
   'tarvio:install-orb': (orb: GeneratedOrb) => { success: true; orbId: string }
   'tarvio:uninstall-orb': (orbId: string) => { success: true }
   'tarvio:list-orbs': () => OrbManifest[]

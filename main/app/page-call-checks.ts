@@ -442,6 +442,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:design-orb': [isConversationOfTexts],
   'tarvio:generate-orb': [isConversationOfTexts, isText],
   'tarvio:end-orb-order': [isText],
+  'tarvio:find-free-orb-id': [isText],
   'tarvio:uninstall-orb': [isText],
   'tarvio:get-orb-panel': [isText],
   'tarvio:get-orb-icon': [isText],

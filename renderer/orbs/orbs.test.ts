@@ -70,8 +70,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   const manifest = createOrbManifest({ id: 'Todo List', permissions: { connector_access: ['gmail'] } })
   let reply = 'Which colour?'
   const overlay = openOverlay({
-    'tarvio:list-orbs': [{ id: 'todo-list' }],
-    'tarvio:read-orb-files': null,
+    'tarvio:find-free-orb-id': 'todo-list-2',
     'tarvio:install-orb': { success: true },
   })
   const { store, link, sentOn, shown } = overlay
@@ -105,6 +104,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   )
   const state = store.getState()
   assert.deepEqual([state.activeOrbPanel, state.chatMode, state.isExpanded], ['todo-list-2', 'chat', false])
+  assert.deepEqual(sentOn('tarvio:find-free-orb-id'), [['todo-list']])
   assert.deepEqual(sentOn('tarvio:prompt'), [])
 })
 
@@ -114,8 +114,7 @@ test('two tabs build at once: each is asked about, and neither orb takes the pla
   const manifest = createOrbManifest({ id: 'clock', name: 'Clock', permissions: { screen_access: true } })
   link.answer('tarvio:design-orb', () => 'READY_TO_GENERATE')
   link.answer('tarvio:generate-orb', () => ({ manifest, panelHtml: '', iconSvg: '' }))
-  link.answer('tarvio:list-orbs', () => [...installed])
-  link.answer('tarvio:read-orb-files', (id) => (id === 'clock-2' ? { 'manifest.json': '{' } : null))
+  link.answer('tarvio:find-free-orb-id', (id) => `${id}-${installed.length}`)
   link.answer('tarvio:install-orb', (orb) => {
     installed.push((orb as { manifest: { id: string } }).manifest)
     return { success: true }
@@ -129,9 +128,9 @@ test('two tabs build at once: each is asked about, and neither orb takes the pla
   while (sentOn('tarvio:install-orb').length < 2 || store.getState().tabs.some(isBusy)) await settled()
   assert.deepEqual(
     installed.map(({ id }) => id),
-    ['clock', 'clock-3'],
+    ['clock-0', 'clock-1'],
   )
-  assert.equal(store.getState().activeOrbPanel, 'clock-3', 'that of the tab in view')
+  assert.equal(store.getState().activeOrbPanel, 'clock-1', 'that of the tab in view')
 })
 
 test('a page that is loaded anew takes over the orb that is being written', async () => {
@@ -142,8 +141,7 @@ test('a page that is loaded anew takes over the orb that is being written', asyn
     'tarvio:chat-get-messages': [{ id: 'wish', role: 'user', content: 'A clock', timestamp: 1 }],
     'tarvio:tab-health': { tabs: [{ tabId: 'earlier', alive: false }] },
     'tarvio:load-session': [],
-    'tarvio:list-orbs': [],
-    'tarvio:read-orb-files': null,
+    'tarvio:find-free-orb-id': 'notes',
     'tarvio:install-orb': { success: true },
   })
   link.answer('tarvio:generate-orb', () => ({ manifest: createOrbManifest(), panelHtml: '', iconSvg: '' }))

@@ -57,6 +57,15 @@ export class OrbHost {
     this.#jobs.restore()
   }
 
+  /** An orb that was removed leaves its values and jobs, which would confuse another one that gets its id. */
+  findFreeId(wanted: string): string {
+    const isTaken = (id: string) =>
+      this.store.hasFolder(id) || this.store.findOrb(id) || this.storage.has(id) || this.#jobs.list(id).length > 0
+    let free = wanted
+    for (let count = 2; isTaken(free); count++) free = `${wanted}-${count}`
+    return free
+  }
+
   uninstall(orbId: string): { success: true } {
     this.#data.close(orbId)
     return this.store.removeOrbFiles(orbId)

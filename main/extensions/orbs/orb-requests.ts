@@ -28,6 +28,7 @@ export function answerOrbRequests(dependencies: Dependencies): void {
   answer('tarvio:get-orb-panel', (orbId) => store.readOrbFile(orbId, 'panel.html'))
   answer('tarvio:get-orb-icon', (orbId) => store.readOrbFile(orbId, 'icon.svg'))
   answer('tarvio:read-orb-files', (orbId) => store.readOrbFiles(orbId))
+  answer('tarvio:find-free-orb-id', (wanted) => orbHost.findFreeId(wanted))
   answer('tarvio:install-orb', (generated) => {
     const orb = parseGeneratedOrb(generated)
     const installed = store.installOrbFiles(orb)

@@ -1,5 +1,5 @@
 /** Values that orbs keep under a key, each in a file. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -34,17 +34,20 @@ export class OrbStorage {
   }
 
   list(orbId: string): { keys: string[] } {
+    if (!this.has(orbId)) return { keys: [] }
     const paths = readdirSync(this.#folderOf(orbId), { recursive: true, encoding: 'utf8' })
     const names = paths.filter((path) => path.endsWith(ENDING)).map((path) => path.replaceAll(FOLDER_ENDING + sep, ''))
     return { keys: names.flatMap((name) => decode(name.slice(0, -ENDING.length)) ?? []) }
   }
 
+  has(orbId: string): boolean {
+    return existsSync(this.#folderOf(orbId))
+  }
+
   #folderOf(orbId: string): string {
     const name = encodeURIComponent(orbId)
     if (!isFileName(name)) throw new Error('Invalid orb path')
-    const folder = join(this.#getUserDataRoot(), 'orb-storage', name)
-    mkdirSync(folder, { recursive: true })
-    return folder
+    return join(this.#getUserDataRoot(), 'orb-storage', name)
   }
 
   #pathOf(orbId: string, key: unknown): string {

@@ -33,6 +33,11 @@ export class OrbStore {
     return join(this.#getUserDataRoot(), 'orbs', orbId)
   }
 
+  /** Also of an orb that is damaged and not listed. */
+  hasFolder(orbId: string): boolean {
+    return existsSync(this.getOrbDir(orbId))
+  }
+
   installOrbFiles({ manifest, panelHtml, iconSvg }: ParsedOrb): { success: true; orbId: string } {
     const folder = this.getOrbDir(manifest.id)
     mkdirSync(folder, { recursive: true })
@@ -67,7 +72,7 @@ export class OrbStore {
   }
 
   readOrbFiles(orbId: string): Record<string, string> | null {
-    if (!existsSync(this.getOrbDir(orbId))) return null
+    if (!this.hasFolder(orbId)) return null
     const files = ORB_FILES.map((name) => [name, this.readOrbFile(orbId, name)] as const)
     return Object.fromEntries(files.filter((file): file is [OrbFileName, string] => file[1] !== null))
   }

@@ -251,6 +251,18 @@ test('a damaged or hostile orb neither hides nor replaces another', async (t) =>
   assert.equal(readFileSync(join(folder, 'orbs/mail/panel.html'), 'utf8'), '<p>')
 })
 
+test('a new orb gets neither the place of another nor what a removed one has left', async (t) => {
+  const { host, install, folder, call } = openHost(t)
+  for (const id of ['clock', 'clock-2', 'clock-3', 'clock-4']) install(id, ALL)
+  writeFileSync(join(folder, 'orbs/clock-2/manifest.json'), '{')
+  await call('clock-3', 'storage.set', { key: 'zone', value: 'UTC' })
+  await call('clock-4', 'cron.schedule', { jobId: 'ring', expression: '0 9 * * *', action: 'ring' })
+  host.uninstall('clock-3')
+  host.uninstall('clock-4')
+  assert.equal(host.findFreeId('clock'), 'clock-5')
+  assert.equal(host.findFreeId('bell'), 'bell')
+})
+
 test('an orb that is asked for again is written once, until its order ends', async () => {
   const signals: AbortSignal[] = []
   const orb = JSON.stringify({ manifest: createOrbManifest(), panel_html: '<p>', icon_svg: '<svg>' })

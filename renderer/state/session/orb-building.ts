@@ -22,7 +22,7 @@ const PROMPT_DELAY_MS = 120
 const READY = /^[ \t*`]*READY_TO_GENERATE[ \t*`]*$\n?/m
 
 type Dependencies = {
-  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'endOrbOrder' | 'listOrbs' | 'readOrbFiles' | 'installOrb'>
+  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'endOrbOrder' | 'findFreeOrbId' | 'installOrb'>
   persistTabTail: (tabId: string, when?: 'now') => void
   runCompleted: () => void
 }
@@ -84,7 +84,7 @@ export function createSendOrbWish(
   /** One after the other, or two new orbs could take the same id. */
   function install(orb: GeneratedOrb): Promise<OrbManifest> {
     const installation = lastInstallation.then(async () => {
-      const manifest = { ...orb.manifest, id: await findFreeId(orb.manifest, tarvio) }
+      const manifest = { ...orb.manifest, id: await tarvio.findFreeOrbId(idFor(orb.manifest)) }
       await tarvio.installOrb({ ...orb, manifest })
       return manifest
     })
@@ -198,23 +198,14 @@ function askUser({ setState }: SessionAccess, manifest: OrbManifest): Promise<bo
   })
 }
 
-/** Another orb of that id would lose its program, and its data to the new one; also one that is damaged and not listed. */
-async function findFreeId(
-  { id, name }: OrbManifest,
-  { listOrbs, readOrbFiles }: Pick<TarvioBridge, 'listOrbs' | 'readOrbFiles'>,
-): Promise<string> {
-  const installed = await listOrbs()
-  const isTaken = async (wanted: string) =>
-    installed.some((orb) => orb.id === wanted) || (await readOrbFiles(wanted)) !== null
+/** Letters and digits with hyphens between them. */
+function idFor({ id, name }: OrbManifest): string {
   const kebab = (text: string) =>
     text
       .toLowerCase()
       .match(/[a-z0-9]+/g)
       ?.join('-')
-  const wanted = kebab(id) ?? kebab(name) ?? 'orb'
-  let free = wanted
-  for (let count = 2; await isTaken(free); count++) free = `${wanted}-${count}`
-  return free
+  return kebab(id) ?? kebab(name) ?? 'orb'
 }
 
 function endOrbWish(access: SessionAccess, tabId: string) {
