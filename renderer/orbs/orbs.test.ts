@@ -83,7 +83,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   store.getState().addSystemMessage('Earlier')
   await store.getState().buildOrb()
   await send('A todo list')
-  reply = 'READY_TO_GENERATE\nA red list.'
+  reply = 'READY_TO_GENERATE: A red list.'
   void send('Red')
   while (!store.getState().orbQuestions[0]) await settled()
   assert.deepEqual(sentOn('tarvio:install-orb'), [])

@@ -18,8 +18,8 @@ import { endedRun, withFailure } from './run-state.ts'
 
 /** The chat card opens first, so that the user sees the prompt go. */
 const PROMPT_DELAY_MS = 120
-/** By which the designing model says that it knows enough. Some print it in bold type. */
-const READY = /^[ \t*`]*READY_TO_GENERATE[ \t*`]*$\n?/m
+/** By which the designing model says that it knows enough. Some print it in bold type, or go on behind it. */
+const READY = /^[^\p{L}\p{N}\n]*READY_TO_GENERATE\b[^\p{L}\p{N}\n]*\n?/mu
 
 type Dependencies = {
   tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'endOrbOrder' | 'findFreeOrbId' | 'installOrb'>
