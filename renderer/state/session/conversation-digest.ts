@@ -6,6 +6,8 @@ import type { TabMessage } from '../session-tab.ts'
 const RECOVERED_HEADER =
   '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
 
+const MAX_STEPS_OF_TURN = 10
+
 const PLAN_INSTRUCTION =
   'You are the executor of this plan. Implement it exactly as written. Do not propose a new plan. Do not ask for approval again. Where it is ambiguous, take the smallest reasonable interpretation and go on.'
 
@@ -13,7 +15,7 @@ export type ApprovedPlan = { planMarkdown: string; authorModel: string }
 
 /** For the session of a coding CLI. Empty when there is nothing to say. */
 export function buildConversationContextDigest(messages: readonly TabMessage[], plan?: ApprovedPlan): string {
-  const lines = messages.slice(-30).flatMap(({ role, content, toolName }) => {
+  const lines = latest(messages, 30).flatMap(({ role, content, toolName }) => {
     if (role === 'user') return `User: ${retold(content.slice(0, 500))}`
     if (role === 'assistant') return `Assistant: ${retold(content.slice(0, 500))}`
     if (role !== 'tool') return []
@@ -34,7 +36,7 @@ export function buildContextRecoveryPreamble(messages: readonly TabMessage[]): s
 
 /** The last messages, shortened but for a plan, one a line; none for a single message. */
 export function recentLines(messages: readonly TabMessage[]): string[] {
-  const recent = messages.slice(-20)
+  const recent = latest(messages, 20)
   if (recent.length < 2) return []
   return recent.flatMap(({ role, content, toolName, isPlan }) => {
     if (role === 'user') return `User: ${retold(stripContextPrefixes(content).slice(0, 400))}`
@@ -42,6 +44,18 @@ export function recentLines(messages: readonly TabMessage[]): string[] {
     if (role !== 'tool' || !toolName) return []
     return content ? `[Tool ${toolName}: ${retold(oneLine(content.slice(0, 150)))}]` : `[Tool ${toolName}]`
   })
+}
+
+/** Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. */
+function latest(messages: readonly TabMessage[], count: number): TabMessage[] {
+  const chosen: TabMessage[] = []
+  let steps = 0
+  for (let at = messages.length - 1; at >= 0 && chosen.length < count; at--) {
+    const message = messages[at]!
+    steps = message.role === 'user' ? 0 : steps + 1
+    if (steps <= MAX_STEPS_OF_TURN) chosen.push(message)
+  }
+  return chosen.reverse()
 }
 
 /** How each message begins, and what stands before the user's new one. */

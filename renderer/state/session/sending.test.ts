@@ -129,6 +129,14 @@ test('a page that was read does not speak as the user when the conversation is r
   }
 })
 
+test('whoever takes over in the middle of a long piece of work hears what it is', () => {
+  const steps = Array(60).fill({ role: 'tool', content: 'ok', toolName: 'Bash' })
+  const messages = [{ role: 'user', content: 'Mend the parser' }, ...steps] as never
+  for (const text of [buildContextRecoveryPreamble(messages), buildConversationContextDigest(messages)]) {
+    assert.match(text!, /^User: Mend the parser\n+(\[Tool.*ok\]\n*){10}$/m)
+  }
+})
+
 test('a coding CLI gets paths and texts in the prompt, whatever model the API chats would use', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
   const { addAttachments, setChatMode, sendMessage } = overlay.store.getState()
