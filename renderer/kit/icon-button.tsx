@@ -11,8 +11,9 @@ export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children' |
   /** The accessible name, and the tooltip unless `title` says more. */
   label: string
   /**
-   * Where it stands decides its size and shape; a `mark` closes or clears what it stands on. The composer's buttons
-   * leave the focus in its text field, and take each other's place: the second click of a double click does nothing.
+   * Where it stands decides its size and shape; a `mark` closes or clears what it stands on. The composer's buttons and
+   * those of the toolbar beside it leave the focus in its text field. The composer's also take each other's place: the
+   * second click of a double click does nothing.
    */
   place: keyof typeof iconSizes
   /** What it leads to is shown now. */
@@ -27,6 +28,7 @@ export function IconButton(props: IconButtonProps) {
   const { weight = place === 'mark' ? 'bold' : 'regular', disabled, onClick, ...rest } = others
   const { trigger, tooltip } = useTooltip(label)
   const isInComposer = place === 'composer'
+  const leavesFocus = isInComposer || place === 'toolbar'
   const pressOnce = (event: MouseEvent<HTMLButtonElement>) => {
     if (event.detail !== 2) onClick?.(event)
   }
@@ -39,7 +41,7 @@ export function IconButton(props: IconButtonProps) {
         data-active={active}
         data-tone={tone}
         aria-label={label}
-        onMouseDown={isInComposer ? (event) => event.preventDefault() : undefined}
+        onMouseDown={leavesFocus ? (event) => event.preventDefault() : undefined}
         {...(place === 'rail' ? trigger : { title: label })}
         {...rest}
         {...availability(disabled, isInComposer ? pressOnce : onClick)}

@@ -136,7 +136,8 @@ test('the user talks with an agent in a channel and alone, and both work on one 
   await expectAccessible(page)
 
   await conversations.getByRole('button', { name: 'Ada' }).click()
-  await write('Count the beds')
+  await page.keyboard.type('Count the beds')
+  await page.keyboard.press('Enter')
   await messages.getByRole('button', { name: '2 steps' }).waitFor()
   await messages.getByRole('article', { name: 'Ada' }).getByText('Three beds.').waitFor()
 

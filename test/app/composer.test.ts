@@ -35,7 +35,8 @@ test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
   await page.getByText('A week in May.').waitFor()
   assert.equal(outside.calls.length, 1)
 
-  await field.pressSequentially('Then ')
+  await page.getByText('A week in May.').click()
+  await page.keyboard.type('Then ')
   await page.getByTitle('Switch mode', { exact: true }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Code' }).click()
   await page.keyboard.type('go on')

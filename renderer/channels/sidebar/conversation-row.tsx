@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { ListRow, OneLine, StatusDot } from '../../kit/index.ts'
+import { useComposer } from '../../stores.ts'
 
 type ConversationRowProps = {
   picture: ReactNode
@@ -12,6 +13,10 @@ type ConversationRowProps = {
 
 export function ConversationRow({ picture, name, badge, selected, unread, onOpen }: ConversationRowProps) {
   const isUnread = unread && !selected
+  const open = () => {
+    onOpen()
+    useComposer.getState().focusField() // whoever opens a conversation and writes at once writes there
+  }
   return (
     <ListRow
       picture={picture}
@@ -29,7 +34,7 @@ export function ConversationRow({ picture, name, badge, selected, unread, onOpen
         )
       }
       selected={selected}
-      onOpen={onOpen}
+      onOpen={open}
     />
   )
 }

@@ -1,4 +1,11 @@
-import { type ClipboardEvent, Fragment, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react'
+import {
+  type ClipboardEvent,
+  Fragment,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+} from 'react'
 import { focusHome } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
@@ -23,8 +30,13 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
     if (caret.at !== null) field.current?.setSelectionRange(caret.at, caret.at)
   }, [field, caret])
   useEffect(() => tarvio.onWindowShown(() => isDialogOpen() || field.current?.focus()), [field])
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => isStrayWord(event) && field.current?.focus({ preventScroll: true })
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [field])
 
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: ReactKeyboardEvent) => {
     if (pressKey(event.nativeEvent)) event.preventDefault()
   }
   const onPaste = (event: ClipboardEvent) => {
@@ -63,6 +75,16 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
 /** It keeps the keyboard: an API key that the user means to write there must not end up in the chat. */
 function isDialogOpen() {
   return document.querySelector('[aria-modal="true"]:not([inert] *)') !== null
+}
+
+/**
+ * Whoever has read or pressed something beside the field, and then writes, means the field: the words would go nowhere, and each
+ * space would press the button again. In pop-ups and lists of files, letters lead to a row.
+ */
+function isStrayWord({ target, key, ctrlKey, metaKey, altKey, defaultPrevented }: KeyboardEvent): boolean {
+  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey || defaultPrevented) return false
+  const pressed = target as Element
+  return pressed.matches('body, button') && !pressed.closest('[role="group"], [role="dialog"]') && !isDialogOpen()
 }
 
 /** Lies behind the field, whose own text is transparent then. */
