@@ -7,7 +7,7 @@ import {
   useLayoutEffect,
 } from 'react'
 import { focusHome } from '../../kit/index.ts'
-import { activeTab } from '../../state/session-selectors.ts'
+import { activeTab, openPanel } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 import type { MentionRange } from './mentions.ts'
 import { highlightedRow } from './typeahead.ts'
@@ -79,10 +79,12 @@ function isDialogOpen() {
 
 /**
  * Whoever has read or pressed something beside the field, and then writes, means the field: the words would go nowhere, and each
- * space would press the button again. In pop-ups and lists of files, letters lead to a row.
+ * space would press the button again. In pop-ups and lists of files, letters lead to a row; beside the browser of an agent, they
+ * may be a password for the page there.
  */
 function isStrayWord({ target, key, ctrlKey, metaKey, altKey, defaultPrevented }: KeyboardEvent): boolean {
   if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey || defaultPrevented) return false
+  if (openPanel(useSessionStore.getState()) === 'browser') return false
   const pressed = target as Element
   return pressed.matches('body, button') && !pressed.closest('[role="group"], [role="dialog"]') && !isDialogOpen()
 }
