@@ -16,19 +16,34 @@ const FILE_KINDS = [
   ['document', 'doc'],
 ] as const
 
+/** Apps cut a text of more than 4,096 characters into several messages, mostly at the end of a line. */
+const MIN_CUT_TEXT_LENGTH = 3_500
+const MAX_BETWEEN_PARTS_MS = 2_000
+
 /** By which pictures are known that were sent together. */
-export function albumOf(message: unknown): string | null {
+function albumOf(message: unknown): string | null {
   return isRecord(message) && isText(message.media_group_id) ? message.media_group_id : null
 }
 
-/** An album is one message, with the text of whichever picture has one. */
+/** Whether the rest of what was sent may only be on its way. */
+export function isFirstPart(message: unknown): boolean {
+  return albumOf(message) !== null || (isRecord(message) && textOf(message).length >= MIN_CUT_TEXT_LENGTH)
+}
+
+/** An album is one message, with the text of whichever picture has one, and so is a long text. */
 export function readTelegramMessages(messages: unknown[], bot: TelegramBot): InboundMessage[] {
   const albums = new Map<string, InboundMessage>()
+  const longTexts = new Map<string, { first: InboundMessage; endsAt: number }>()
   return messages.flatMap((given) => {
     const message = readTelegramMessage(given, bot)
     if (!message) return []
     const album = albumOf(given)
-    const first = album && albums.get(album)
+    const { sentAt = 0, threadKey, person } = message
+    const writer = `${threadKey} ${person.id}`
+    const long = longTexts.get(writer)
+    const first = album ? albums.get(album) : long && sentAt - long.endsAt <= MAX_BETWEEN_PARTS_MS && long.first
+    longTexts.delete(writer)
+    if (!album && isFirstPart(given)) longTexts.set(writer, { first: first || message, endsAt: sentAt })
     if (!first) {
       if (album) albums.set(album, message)
       return [message]

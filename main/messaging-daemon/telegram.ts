@@ -11,13 +11,13 @@ import { BusyError, type Connector, type ConnectorHost, FinalError, type Outgoin
 import { readFileBytes } from './downloads.ts'
 import { pause } from './pause.ts'
 import { type ServiceMarks, writeServiceMarkup } from './service-markup.ts'
-import { albumOf, readTelegramMessages, type TelegramBot } from './telegram-message.ts'
+import { isFirstPart, readTelegramMessages, type TelegramBot } from './telegram-message.ts'
 
 const API = 'https://api.telegram.org'
 /** How long Telegram keeps a request open while nobody writes. */
 const POLL_SECONDS = 50
-/** The pictures of an album arrive one by one. */
-const ALBUM_PAUSE_MS = 500
+/** The pictures of an album and the parts of a long text arrive one by one. */
+const PART_PAUSE_MS = 500
 const REQUEST_TIMEOUT_MS = 20_000
 /** Before `fetch` gives up by itself, after five minutes. */
 const FILE_TIMEOUT_MS = 270_000
@@ -63,9 +63,9 @@ export class TelegramConnector implements Connector {
     while (!signal.aborted) {
       let updates = await this.#getUpdates(offset, POLL_SECONDS, signal)
       host.succeeded()
-      for (let known = 0; updates.length > known && albumOf(updates.at(-1)!.message); ) {
+      for (let known = 0; updates.length > known && isFirstPart(updates.at(-1)!.message); ) {
         known = updates.length
-        await pause(ALBUM_PAUSE_MS, signal)
+        await pause(PART_PAUSE_MS, signal)
         updates = await this.#getUpdates(offset, 0, signal)
       }
       const messages = updates.map(({ message }) => message)
