@@ -8,7 +8,7 @@ import type { CompletionTransport } from '../../providers/completions/completion
 import { roomForLongAnswer, roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
-import { parseGeneratedOrb } from './orb-manifest.ts'
+import { type ParsedOrb, parseGeneratedOrb } from './orb-manifest.ts'
 import { ORB_CREATOR_PROMPT, ORB_DESIGN_PROMPT } from './orb-prompts.ts'
 
 const FALLBACK_MODEL = 'claude-sonnet-4-6'
@@ -74,7 +74,7 @@ export class OrbGeneration {
       const limit = (model: string) => roomForLongAnswer(model, ORB_TOKENS)
       const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, limit, options)
       if (!reply) throw new Error('No response from model')
-      return parseGeneratedOrb(parseJsonReply(reply, isRecord))
+      return withNeededPermissions(parseGeneratedOrb(parseJsonReply(reply, isRecord)))
     })
   }
 
@@ -102,4 +102,21 @@ export class OrbGeneration {
       throw new Error(toFriendlyErrorMessage(error, { isGeneration }))
     }
   }
+}
+
+/** By the part of the API that needs it. */
+const PERMISSIONS = new Map([
+  ['db', 'database'],
+  ['ml', 'ml_access'],
+  ['vectors', 'ml_access'],
+  ['cron', 'cron_access'],
+  ['browser', 'browser_access'],
+  ['screen', 'screen_access'],
+])
+
+/** Models forget what their own page needs, and it could do nothing. The user is asked about what opens more than the orb. */
+function withNeededPermissions({ manifest, ...orb }: ParsedOrb): ParsedOrb {
+  const needed = [...orb.panelHtml.matchAll(/\btarvio\.(\w+)/g)].flatMap(([, part]) => PERMISSIONS.get(part!) ?? [])
+  const granted = Object.fromEntries(needed.map((permission) => [permission, true]))
+  return { ...orb, manifest: { ...manifest, permissions: { ...manifest.permissions, ...granted } } }
 }

@@ -63,12 +63,17 @@ function requireAllowed({ hostname }: URL, domains: unknown) {
   const entries = domains.filter(isText)
   const host = hostname.toLowerCase()
   const isAllowed = entries.some((entry) => {
-    const pattern = entry.trim().toLowerCase()
+    const pattern = hostIn(entry.trim().toLowerCase())
     return pattern.startsWith('*.') ? host.endsWith(pattern.slice(1)) : pattern !== '' && host === pattern
   })
   if (!isAllowed) {
     throw new Error(`Network access to ${host} is not permitted. Allowed domains: ${entries.join(', ')}`)
   }
+}
+
+/** Models also write whole addresses there. */
+function hostIn(entry: string): string {
+  return entry.replace(/^https?:\/\//, '').replace(/(:\d+)?(\/.*)?$/, '')
 }
 
 function toHeaders(headers: unknown): Headers {

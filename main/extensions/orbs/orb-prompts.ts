@@ -54,7 +54,7 @@ Never: white backgrounds, native check boxes, selects or radio buttons, lines th
 
 # tarvio: the app's API. It is already in the page: never define or load it. Every call returns a promise, save register and onChange.
 storage: await tarvio.storage.set('key', value); get('key'); delete('key'); (await list()).keys
-network: (await tarvio.network.fetch(url, { method, headers, body })).data
+network: (await tarvio.network.fetch(url, { method, headers, body })).data — reaches every host while "network_domains" is empty; hosts that stand there are the only ones, also for redirects
 connectors: (await tarvio.connectors.isConnected('gmail')).connected; requestConnection('gmail'); (await getToken('gmail')).token — needs "connector_access": ["gmail"]
 clipboard: (await tarvio.clipboard.read()).text; write(text)
 notifications: tarvio.notifications.send(title, body)

@@ -188,7 +188,7 @@ test('a redirect leads no further than the manifest allows, and takes no secret 
   t.after(() => server.close())
   await new Promise((resolve) => server.once('listening', resolve))
   const { port } = server.address() as AddressInfo
-  install('web', { network_domains: [' 127.0.0.1 '] })
+  install('web', { network_domains: [' http://127.0.0.1:80/v1 '] })
   const get = (path: string) => call('web', 'network.fetch', { url: `http://127.0.0.1:${port}${path}` })
   assert.partialDeepStrictEqual(await get('/'), { status: 200, data: { rose: 1 } })
   await assert.rejects(get('/away'), /Network access to localhost is not permitted/)
@@ -265,7 +265,7 @@ test('a new orb gets neither the place of another nor what a removed one has lef
 
 test('an orb that is asked for again is written once, until its order ends', async () => {
   const signals: AbortSignal[] = []
-  const orb = JSON.stringify({ manifest: createOrbManifest(), panel_html: '<p>', icon_svg: '<svg>' })
+  const orb = JSON.stringify({ manifest: createOrbManifest(), panel_html: 'tarvio.db.exec', icon_svg: '' })
   const generation = new OrbGeneration({
     providerManager: { getClient: () => null },
     completionTransport: {
@@ -277,7 +277,9 @@ test('an orb that is asked for again is written once, until its order ends', asy
     logError() {},
   })
   const ask = (content: string) => generation.generate([{ role: 'user', content }], 'tab')
-  assert.equal(await ask('A clock'), await ask('A clock'))
+  const written = await ask('A clock')
+  assert.equal(await ask('A clock'), written)
+  assert.deepEqual(written.manifest.permissions, { database: true }, 'which the model has forgotten')
   assert.equal(generation.listOrders()[0]?.tabId, 'tab')
   await ask('Another clock')
   generation.endOrder('tab')
