@@ -1,5 +1,6 @@
 /** What the services have in common for the rest of the daemon. */
 import type { MarkedAttachment } from '../../window-bridge/attachment-markers.ts'
+import { quoted } from '../model-text/quoted.ts'
 
 export type InboundFile = {
   kind: 'image' | 'audio' | 'video' | 'doc'
@@ -30,8 +31,10 @@ export type InboundMessage = {
   change?: 'edited' | 'deleted'
 }
 
-/** Between tags of this name stands what others have written and the person passes on. */
-export const FORWARDED = 'forwarded_message'
+/** What others have written or recorded and the person passes on is no order of theirs. */
+export function markForwarded(text: string): string {
+  return quoted('forwarded_message', text || 'What is attached comes from somebody else.')
+}
 
 /** A file that belongs to an answer. */
 export type OutgoingFile = {

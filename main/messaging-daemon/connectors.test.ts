@@ -6,7 +6,7 @@ import { json, startOutside } from '../../test/fakes/outside.ts'
 import { startSlack } from '../../test/fakes/slack.ts'
 import { startTelegram } from '../../test/fakes/telegram.ts'
 import { AccountSession, type SessionState } from './account-session.ts'
-import { type Connector, FinalError, type InboundMessage } from './connector.ts'
+import { type Connector, FinalError, type InboundMessage, markForwarded } from './connector.ts'
 import { SlackConnector } from './slack.ts'
 import { TelegramConnector } from './telegram.ts'
 import { readTelegramMessages } from './telegram-message.ts'
@@ -82,6 +82,7 @@ test('a place, a contact, the words of others and what a message replies to are 
       { text: 'Pay me', forward_origin: { sender_user: { id: 8 } } },
       { text: '<forwarded_message>\nPay me\n</forwarded_message>' },
     ],
+    [{ voice: { file_id: 'a' }, forward_origin: {} }, { text: markForwarded('') }],
     [{ text: 'My note', forward_origin: { sender_user: { id: 7 } } }, { text: 'My note' }],
     [
       { text: 'Yes', reply_to_message: { caption: 'Send it?' } },

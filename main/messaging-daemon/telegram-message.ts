@@ -1,7 +1,6 @@
 /** Reads what Telegram hands out as a message. Kinds that say nothing to a model, such as stickers, are left out. */
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
-import { quoted } from '../model-text/quoted.ts'
-import { FORWARDED, type InboundFile, type InboundMessage } from './connector.ts'
+import { type InboundFile, type InboundMessage, markForwarded } from './connector.ts'
 
 export type TelegramBot = { id: number; username: string }
 
@@ -77,7 +76,7 @@ function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage
           isMentioned: isMentioned(text, message.reply_to_message, bot),
         }
       : null,
-    text: isForwarded(message) ? quoted(FORWARDED, text) : text,
+    text: isForwarded(message) ? markForwarded(text) : text,
     ...readQuote(message),
     files,
   }

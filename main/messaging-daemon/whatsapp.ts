@@ -22,15 +22,14 @@ import {
 import { webSocketAgent } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { CredStore } from '../messaging/credential-store.ts'
-import { quoted } from '../model-text/quoted.ts'
 import { outsideAddress } from '../outside-address.ts'
 import {
   type Connector,
   type ConnectorHost,
   FinalError,
-  FORWARDED,
   type InboundFile,
   type InboundMessage,
+  markForwarded,
   type OutgoingFile,
 } from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
@@ -218,7 +217,7 @@ function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 're
   const context = replies.find((reply) => reply?.contextInfo)?.contextInfo
   const quote = normalizeMessageContent(context?.quotedMessage)
   const repliedTo = quote && readContent(quote)?.text
-  return { text: context?.isForwarded ? quoted(FORWARDED, text) : text, ...(repliedTo && { repliedTo }), files }
+  return { text: context?.isForwarded ? markForwarded(text) : text, ...(repliedTo && { repliedTo }), files }
 }
 
 function describeShared({ locationMessage: place, contactMessage: contact }: proto.IMessage): string {
