@@ -70,19 +70,22 @@ export class SectionMcpTools {
   }
 
   async #connect(section: Section, servers: SectionServerAddress[]): Promise<AgentTool[]> {
-    const tools: AgentTool[] = []
-    for (const server of servers) {
-      try {
-        tools.push(...(await this.#connectServer(server, section)))
-      } catch (error) {
-        section.isOutdated = true
-        const { status } = classifyMcpError(error)
-        const place = `${server.name} (${describeAddress(server.url)})`
-        this.#dependencies.log(`MCP: Failed to connect to ${place} [${status.code}]: ${status.message}`)
-        this.#report(server, { status: 'error', error: status, attemptedNow: true })
-      }
-    }
-    return tools
+    // All at once: an agent waits for them, and one that is silent takes most of a minute.
+    const tools = await Promise.all(
+      servers.map(async (server) => {
+        try {
+          return await this.#connectServer(server, section)
+        } catch (error) {
+          section.isOutdated = true
+          const { status } = classifyMcpError(error)
+          const place = `${server.name} (${describeAddress(server.url)})`
+          this.#dependencies.log(`MCP: Failed to connect to ${place} [${status.code}]: ${status.message}`)
+          this.#report(server, { status: 'error', error: status, attemptedNow: true })
+          return []
+        }
+      }),
+    )
+    return tools.flat()
   }
 
   async #connectServer(server: SectionServerAddress, section: Section): Promise<AgentTool[]> {
