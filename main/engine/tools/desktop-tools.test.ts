@@ -5,7 +5,7 @@ import { createDesktopTools } from './desktop-tools.ts'
 
 test('what the system opens and shows is told as it went', async () => {
   const { system } = new FakeDesktopShell()
-  let picture: { dataUrl: string } | null = { dataUrl: 'data:image/jpeg;base64,AA' }
+  let picture: { dataUrl: string; path: string } | null = { dataUrl: 'data:image/jpeg;base64,AA', path: '/a.jpg' }
   let missing = ''
   const failWith = (message: string) => {
     if (message) throw new Error(message)
@@ -18,6 +18,8 @@ test('what the system opens and shows is told as it went', async () => {
   })
 
   assert.partialDeepStrictEqual(await tools.see_screen(), { __screenshot_dataUrl: 'data:image/jpeg;base64,AA' })
+  const externalContext = { connector: 'telegram', accountId: 'default', threadKey: '7' } as const
+  assert.partialDeepStrictEqual(await tools.see_screen({}, { externalContext }), { file: '/a.jpg' })
   picture = null
   const noPicture = { error: 'Screen capture was unavailable or cancelled.' }
   assert.deepEqual(await tools.see_screen(), noPicture)

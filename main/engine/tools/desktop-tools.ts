@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import type { DesktopApps } from '../../computer-use/desktop/desktop.ts'
+import type { ToolArguments, ToolTurn } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
@@ -11,7 +12,7 @@ const OPENING_TIMEOUT_MS = 3_000
 type Dependencies = {
   system: Pick<SystemHost, 'openAddress' | 'notify'>
   /** The display with the overlay, without the app's own windows; null when there is no picture. */
-  captureScreen: () => Promise<{ dataUrl: string } | null>
+  captureScreen: () => Promise<{ dataUrl: string; path: string } | null>
   /** Rejects with a sentence where there is none that can be seen. */
   openDesktop: () => Promise<void>
   apps: Pick<DesktopApps, 'openApp'>
@@ -19,10 +20,14 @@ type Dependencies = {
 
 export function createDesktopTools({ system, captureScreen, openDesktop, apps }: Dependencies) {
   return {
-    async see_screen() {
+    async see_screen(_args?: ToolArguments, turn?: Pick<ToolTurn, 'externalContext'>) {
       const picture = await captureScreen()
       if (picture) {
-        return { screen_observation: 'Screenshot attached as image.', __screenshot_dataUrl: picture.dataUrl }
+        return {
+          screen_observation: 'Screenshot attached as image.',
+          ...(turn?.externalContext && { file: picture.path }), // a phone shows only what is sent there
+          __screenshot_dataUrl: picture.dataUrl,
+        }
       }
       const error = 'Screen capture was unavailable or cancelled.'
       const desktop = await settle(openDesktop())
