@@ -32,6 +32,8 @@ type Warm = {
   conversation: string | null
   /** The user has connected or disconnected a service since it began, which reads their tools only then. */
   hasOldTools?: boolean
+  /** Also without a message: when a command in the background has ended, Claude Code goes on by itself. */
+  isAtWork?: boolean
 }
 
 export class ClaudeDaemonProgram implements DaemonProgram {
@@ -56,7 +58,8 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     const warm = isKnown ? this.#warm : await this.#begin(conversation, stopped)
     if (stopped.aborted) return yield sessionDead(null, null)
     if (!warm) return yield NOT_AVAILABLE
-    yield* warm.events.takeAll() // it may have said something since its last answer
+    yield* this.#takeEarlier(warm)
+    if (stopped.aborted) return yield sessionDead(null, null)
     warm.session.send(message.text)
     let end: NormalizedEvent | undefined
     try {
@@ -71,6 +74,16 @@ export class ClaudeDaemonProgram implements DaemonProgram {
       }
     } finally {
       if (!end && this.#warm === warm) this.stop() // nobody wants the rest
+    }
+  }
+
+  /** What it has said by itself since its last answer. The end of that would pass for the end of the next one. */
+  async *#takeEarlier(warm: Warm): AsyncGenerator<NormalizedEvent> {
+    for (const event of warm.events.takeAll()) if (!isEnd(event)) yield event
+    for (let isOver = !warm.isAtWork; !isOver; ) {
+      const event = await warm.events.take()
+      isOver = isEnd(event)
+      if (!isOver) yield event
     }
   }
 
@@ -103,12 +116,13 @@ export class ClaudeDaemonProgram implements DaemonProgram {
         createTranslator: () => inParagraphs(new ClaudeTranslator()),
         onEvent: (event) => {
           if ('sessionId' in event && event.sessionId) warm.conversation = event.sessionId
+          if (event.type === 'session_init' || isEnd(event)) warm.isAtWork = !isEnd(event)
           events.push(event)
         },
         onErrorLine: (line) => log(`[claude-daemon] stderr: ${line}`),
         describeEnd: ({ exitCode, signal, startFailure }, { isAnswering }) => {
           log(`[claude-daemon] process exited (code=${exitCode}, signal=${signal})`)
-          if (!isAnswering) return []
+          if (!isAnswering && !warm.isAtWork) return []
           return startFailure ? [NOT_AVAILABLE] : [sessionDead(exitCode, signal)]
         },
       }),

@@ -104,6 +104,24 @@ test('a service that the user connects is there for the next message from the ph
   assert.equal(read('processes').trim().split('\n').length, 2, 'only a new process reads the tools anew')
 })
 
+test('a message that comes while Claude Code goes on by itself gets its own answer, not what is said until then', async (t) => {
+  const { claudeDaemon, programs, home, read } = createCliChats(t)
+  const say = (text: string) =>
+    `echo '${JSON.stringify(says['claude-code'](text))}'; echo '{"type":"result","session_id":"s"}'`
+  programs.install(
+    'claude',
+    `read -r line; ${say('wordA')}; echo '{"type":"system","subtype":"init"}'; echo > ${home}/begun
+     until [ -f ${home}/go ]; do sleep 0.01; done; ${say('wordBUILT')}
+     read -r line; ${say('wordB')}; cat`,
+  )
+  await ask(claudeDaemon, 'telegram', 'Build it')
+  await until(() => read('begun'))
+  await new Promise(setImmediate) // what was printed before is read by then
+  const answer = ask(claudeDaemon, 'telegram', 'And now?')
+  await programs.run('/usr/bin/touch', [`${home}/go`], 5_000)
+  assert.deepEqual((await answer).words, ['wordBUILT', 'wordB'])
+})
+
 test('a message that Claude Code had begun to work on is not sent again', async (t) => {
   const { claudeDaemon, read } = openDaemons(t)
   await ask(claudeDaemon, 'telegram', 'wordA')
