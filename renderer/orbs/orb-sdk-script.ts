@@ -137,6 +137,9 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
     },
   }
 
+  // The frame may not use the clipboard, but most code copies this way.
+  if (navigator.clipboard) navigator.clipboard.writeText = (text) => request('clipboard', 'write', { text: String(text) })
+
   // Orbs hold clicks back, as a dialog does with those on its card: then they are looked at where that happens.
   function hearAtEnd(type, hear) {
     addEventListener(type, hear)
