@@ -11,7 +11,10 @@ const drawn = {
   tool: 'image_generate',
   result: {
     content: [
-      { type: 'text', text: 'Generated 2 images. Saved to /x y/tarvio/images/a.png, /x y/tarvio/images/b.png' },
+      {
+        type: 'text',
+        text: `Generated 2 images. Saved to /x y/tarvio/images/a.png, /${'x'.repeat(500)}/tarvio/images/b.png`,
+      },
     ],
   },
 }

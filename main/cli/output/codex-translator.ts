@@ -31,7 +31,7 @@ type Options = {
   usedBefore?: CliTokenUsage
   /** Gives what the model thinks as text between `<thinking>` tags. */
   showsThoughts?: boolean
-  /** What tools answer is cut to so many characters. */
+  /** What commands print is cut to so many characters. Other tools name the files that they have made, and get more room. */
   longestResult?: number
 }
 
@@ -145,7 +145,8 @@ export class CodexTranslator implements CliTranslator {
       events.push({ type: 'tool_call', toolName, toolId, index })
     }
     if (!this.#toolsWithInput.has(toolId)) events.push(...this.#toolInput(item, toolName, toolId))
-    const result = cutText(toolOutput(item, type), this.#options.longestResult ?? Number.POSITIVE_INFINITY)
+    const { longestResult = Number.POSITIVE_INFINITY } = this.#options
+    const result = cutText(toolOutput(item, type), type === 'mcp_tool_call' ? 4 * longestResult : longestResult)
     // A tool that is at work has a status, and what it has printed so far is not all.
     if (isOver || (result && !item.status)) {
       events.push({ type: 'tool_call_complete', index, ...(result && { result }) })
