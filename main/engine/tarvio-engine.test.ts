@@ -252,6 +252,21 @@ test('a conversation that is too long for its model goes on with its latest part
   assert.match(eventsOfType('error')[0]!.message, /^This is more than "gpt-5.4" can take/)
 })
 
+test('MCP servers with more tools than a model takes leave the chat without them, not without an answer', async (t) => {
+  const large = {
+    ...tool('search', () => ({})),
+    description: 'x'.repeat(1_000),
+    mcpOwner: { serverId: 'a', toolName: 'b' },
+  }
+  const { engine, outside, eventsOfType } = await createTestEngine(t, { tools: [tool('read', () => ({})), large] })
+  const tooLong = json({ error: { message: "This model's maximum context length is 8192 tokens." } }, 400)
+  outside.on(MODEL, (asked, response) =>
+    (JSON.stringify(asked.body).includes('"search"') ? tooLong : chat(['Hello.']))(asked, response),
+  )
+  assert.deepEqual(await engine.sendMessage(ask('Hello')), { result: 'Hello.' })
+  assert.match(eventsOfType('text_chunk')[0]!.text, /The tools of your MCP servers/)
+})
+
 test('a picture that the service cannot read ends no conversation', async (t) => {
   const { engine, outside, eventsOfType, lastMessages } = await createTestEngine(t)
   const refusal = json({ error: { message: 'You uploaded an unsupported image.' } }, 400)

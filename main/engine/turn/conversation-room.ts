@@ -1,13 +1,15 @@
 /**
  * Every request holds the whole conversation, so once a model refuses it for its length or for a picture it would refuse it
  * for ever. From then on that model gets the latest part, half as much after each refusal, or none of the earlier pictures.
+ * The user's MCP servers may have more to say of their tools than a model takes; it then goes without those.
  */
+import type { BuiltinTool } from '../builtin-tool.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import { shownMessages } from './shown-messages.ts'
 
 const LEFT_OUT = JSON.stringify({ note: 'The result was left out to make room.' })
 
-type Room = { model: string; characters: number; hasPictures: boolean }
+type Room = { model: string; characters: number; hasPictures: boolean; hasServerTools: boolean }
 
 export class ConversationRoom {
   readonly #rooms = new WeakMap<MainChatSession, Room>()
@@ -18,6 +20,19 @@ export class ConversationRoom {
     const { characters, hasPictures } = this.#roomOf(session, model)
     const seen = hasPictures ? shown : withoutEarlierPictures(shown)
     return characters < Infinity ? keepLatest(seen, characters) : seen
+  }
+
+  toolsOf(session: MainChatSession, model: string, tools: readonly BuiltinTool[]): readonly BuiltinTool[] {
+    return this.#roomOf(session, model).hasServerTools ? tools : tools.filter(({ mcpOwner }) => !mcpOwner)
+  }
+
+  /** False where the conversation takes more room than they do. */
+  leaveOutServerTools(session: MainChatSession, model: string, tools: readonly BuiltinTool[]): boolean {
+    const ofServers = this.toolsOf(session, model, tools).filter(({ mcpOwner }) => mcpOwner)
+    const size = ofServers.length && JSON.stringify(ofServers).length
+    if (size <= sizeOf(this.latestOf(session, model))) return false
+    this.#rooms.set(session, { ...this.#roomOf(session, model), hasServerTools: false })
+    return true
   }
 
   /** False when nothing more can be left out. */
@@ -37,7 +52,7 @@ export class ConversationRoom {
 
   #roomOf(session: MainChatSession, model: string): Room {
     const room = this.#rooms.get(session)
-    return room?.model === model ? room : { model, characters: Infinity, hasPictures: true }
+    return room?.model === model ? room : { model, characters: Infinity, hasPictures: true, hasServerTools: true }
   }
 }
 

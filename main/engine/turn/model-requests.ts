@@ -52,7 +52,7 @@ export class ModelRequests {
         const { stream } = await completionTransport.streamChatCompletion({
           model,
           messages: this.#buildMessages(turn, question ? [...latest, question] : latest, subject),
-          tools: tools.map(toApiTool),
+          tools: this.#room.toolsOf(session, model, tools).map(toApiTool),
           stream_options: { include_usage: true },
           signal,
           onCost: (costUsd) => {
@@ -62,13 +62,18 @@ export class ModelRequests {
         if (notice) emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
         return stream
       } catch (error) {
-        notice = await this.#makeAcceptable(session, model, error)
+        notice = await this.#makeAcceptable(session, model, tools, error)
       }
     }
   }
 
   /** Leaves out what the model has refused, and answers what to tell the user, if anything. Throws when that is not possible. */
-  async #makeAcceptable(session: MainChatSession, model: string, error: unknown): Promise<string> {
+  async #makeAcceptable(
+    session: MainChatSession,
+    model: string,
+    tools: readonly BuiltinTool[],
+    error: unknown,
+  ): Promise<string> {
     const status = isRecord(error) && error['status']
     if (status !== REQUEST_TOO_LARGE && status !== UNREADABLE_PICTURE) throw error
     this.#dependencies.log(`[chat] refused by ${model}: ${errorMessage(error)}`)
@@ -79,6 +84,9 @@ export class ModelRequests {
         return `[${model} cannot read a picture of this conversation, and no longer sees the earlier ones.]`
       }
       throw new Error(unreadablePictureText(model))
+    }
+    if (this.#room.leaveOutServerTools(session, model, tools)) {
+      return `[The tools of your MCP servers are more than ${model} can take, so it answers without them.]`
     }
     if (this.#room.shrink(session, model)) {
       return `[This conversation is too long for ${model}, which now sees only its latest part.]`
