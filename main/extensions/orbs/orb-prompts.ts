@@ -1,4 +1,5 @@
 /** What the models are told that talk about orbs and write them. */
+import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
 
 export const ORB_DESIGN_PROMPT = `You help the user design an orb: a small app in a panel of Tarvio, the desktop assistant. The user tells you what they would like to have.
 
@@ -55,7 +56,7 @@ Never: white backgrounds, native check boxes, selects or radio buttons, lines th
 # tarvio: the app's API. It is already in the page: never define or load it. Every call returns a promise, save register and onChange.
 storage: await tarvio.storage.set('key', value); get('key'); delete('key'); (await list()).keys
 network: (await tarvio.network.fetch(url, { method, headers, body })).data — reaches every host while "network_domains" is empty; hosts that stand there are the only ones, also for redirects
-connectors: (await tarvio.connectors.isConnected('gmail')).connected; requestConnection('gmail'); (await getToken('gmail')).token — needs "connector_access": ["gmail"]
+connectors: (await tarvio.connectors.isConnected('gmail')).connected; requestConnection('gmail'); (await getToken('gmail')).token — needs "connector_access": ["gmail"]. There are ${CONNECTOR_CATALOG.map(({ id }) => id).join(', ')}
 clipboard: (await tarvio.clipboard.read()).text; write(text)
 notifications: tarvio.notifications.send(title, body)
 tools: tarvio.tools.register('get_todos', async (args) => result)
