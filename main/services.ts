@@ -17,7 +17,6 @@ import { PageCallRegistry } from './app/page-calls.ts'
 import { createPagePushes } from './app/page-pushes.ts'
 import { PickedPaths } from './app/picked-paths.ts'
 import { ProviderStart } from './app/provider-start.ts'
-import { SideBackends } from './app/side-backends.ts'
 import { AutoUpdates, type AutoUpdatesDependencies } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { DocumentTexts } from './attachments/document-texts.ts'
@@ -321,7 +320,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...memorySweeps,
     ...chat,
     localMethods,
-    sideBackends: new SideBackends(shell.app.appFolder, logMain),
     overlay,
     screenCaptures,
     onboardingWindow,

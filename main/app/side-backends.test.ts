@@ -32,6 +32,7 @@ test('quitting ends the servers behind a side backend, not only its shell', asyn
   const log: string[] = []
   const backends = new SideBackends(appFolder, (message) => log.push(message))
   backends.startSideBackends()
+  await backends.openOffice()
   await until(() => existsSync(join(folder, 'server.pid')))
   const server = Number(readFileSync(join(folder, 'server.pid'), 'utf8'))
   backends.killSideBackends()

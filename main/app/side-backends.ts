@@ -1,13 +1,19 @@
 /** Development servers of the maker's own packages, started when their folders ship beside the app. */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { connect } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { OFFICE_PORT } from '../own-port.ts'
+
+const MAX_START_MS = 15_000
 
 export class SideBackends {
   readonly #packagesFolder: string
   readonly #compileCache: string
   readonly #logMain: (message: string) => void
   readonly #children: ChildProcess[] = []
+  #office: Promise<void> | null = null
 
   constructor(appFolder: string, logMain: (message: string) => void) {
     this.#packagesFolder = join(appFolder, 'packages')
@@ -17,10 +23,12 @@ export class SideBackends {
 
   startSideBackends() {
     this.#start('Helmhouse', join(this.#packagesFolder, 'helmhouse'), 'pnpm dev')
+  }
 
-    const roomlet = join(this.#packagesFolder, 'roomlet')
-    this.#buildRoomletCore(join(roomlet, 'packages', 'core'))
-    this.#start('Roomlet', roomlet, 'npm run dev')
+  /** Its server takes a third of the app's own memory, so it starts for the first who needs it. Resolves when it answers. */
+  openOffice(): Promise<void> {
+    this.#office ??= this.#startOffice()
+    return this.#office
   }
 
   /** Each backend is a shell with servers behind it, so the whole process group ends. */
@@ -36,13 +44,28 @@ export class SideBackends {
     }
   }
 
-  #start(name: string, folder: string, command: string) {
-    if (!existsSync(folder)) return this.#logMain(`${name} not found at ${folder} — skipping`)
+  async #startOffice() {
+    const roomlet = join(this.#packagesFolder, 'roomlet')
+    this.#buildRoomletCore(join(roomlet, 'packages', 'core'))
+    const server = this.#start('Roomlet', roomlet, 'npm run dev')
+    const deadline = Date.now() + MAX_START_MS
+    while (server?.pid && server.exitCode === null && server.signalCode === null && Date.now() < deadline) {
+      if (await isListening(OFFICE_PORT)) return
+      await wait(50)
+    }
+  }
+
+  #start(name: string, folder: string, command: string): ChildProcess | null {
+    if (!existsSync(folder)) {
+      this.#logMain(`${name} not found at ${folder} — skipping`)
+      return null
+    }
     this.#logMain(`Starting ${name} backend...`)
     const child = this.#runInBackground(command, folder)
     child.on('error', (error) => this.#logMain(`${name} failed to start: ${error.message}`))
     child.on('exit', (code) => this.#logMain(`${name} exited with code ${code}`))
     this.#children.push(child)
+    return child
   }
 
   /** Not stopped at quit: half an output would pass for a whole one at the next start. */
@@ -68,4 +91,10 @@ export class SideBackends {
       env: { ...process.env, NODE_COMPILE_CACHE: this.#compileCache },
     })
   }
+}
+
+function isListening(port: number): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const socket = connect(port, '127.0.0.1', () => resolve(true)).on('error', () => resolve(false))
+  return promise.finally(() => socket.destroy())
 }

@@ -19,6 +19,7 @@ import { SopManager } from '../agents/runtime/sops/sop-manager.ts'
 import { answerSopRequests } from '../agents/runtime/sops/sop-requests.ts'
 import type { Frame } from '../app/frame.ts'
 import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
+import { SideBackends } from '../app/side-backends.ts'
 import type { LocalExecutors } from '../cli/local-runs/local-executors.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import type { TarvioEngine } from '../engine/index.ts'
@@ -80,6 +81,7 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   return {
     agentManager,
     agentSprites,
+    sideBackends: new SideBackends(frame.shell.app.appFolder, log),
     outputVerification,
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),

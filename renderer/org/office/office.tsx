@@ -63,19 +63,22 @@ export function Office() {
   }
   return (
     <div className="office">
-      <iframe
-        key={server.loads}
-        ref={frame}
-        title="Roomlet"
-        src={address}
-        // Any page may stand at this address. It can't open windows, nor lead this one elsewhere.
-        sandbox="allow-scripts allow-same-origin"
-        onLoad={() => {
-          server.frameLoaded()
-          loadedFrame.current = frame.current
-          for (const delay of SENT_AFTER_LOAD_MS) setTimeout(tellAgents, delay)
-        }}
-      />
+      {/* The first check starts the server. */}
+      {server.status !== 'unknown' && (
+        <iframe
+          key={server.loads}
+          ref={frame}
+          title="Roomlet"
+          src={address}
+          // Any page may stand at this address. It can't open windows, nor lead this one elsewhere.
+          sandbox="allow-scripts allow-same-origin"
+          onLoad={() => {
+            server.frameLoaded()
+            loadedFrame.current = frame.current
+            for (const delay of SENT_AFTER_LOAD_MS) setTimeout(tellAgents, delay)
+          }}
+        />
+      )}
       {popUp.open && <div className="office-shield" />}
       <div className="office-bar">
         <div className="office-control" hidden={editing}>

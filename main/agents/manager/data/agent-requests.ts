@@ -6,6 +6,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
 import type { PageCallRegistry } from '../../../app/page-calls.ts'
+import type { SideBackends } from '../../../app/side-backends.ts'
 import type { TarvioEngine } from '../../../engine/index.ts'
 import { isPortForeign, OFFICE_PORT } from '../../../own-port.ts'
 import type { AgentTrigger } from '../../agent-config.ts'
@@ -26,6 +27,7 @@ type Dependencies = {
   agentManager: AgentManager
   agentSections: AgentSections
   agentSprites: AgentSprites
+  sideBackends: Pick<SideBackends, 'openOffice'>
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
   tarvioEngine: Pick<TarvioEngine, 'getFirstTabId' | 'getTabModel' | 'sendMessage'>
   showOverlay: () => void
@@ -38,7 +40,7 @@ export function answerAgentRequests(
   { answer: answerAtOnce, answerWindow }: Pick<PageCallRegistry, 'answer' | 'answerWindow'>,
   dependencies: Dependencies,
 ): void {
-  const { agentManager, agentSections, agentSprites, accounts, tarvioEngine, now } = dependencies
+  const { agentManager, agentSections, agentSprites, sideBackends, accounts, tarvioEngine, now } = dependencies
   const { records, data } = agentManager
   const answer = answerWhenLoaded(answerAtOnce, agentManager)
 
@@ -117,7 +119,10 @@ export function answerAgentRequests(
   answer('dori:get-agent-sprite', (agentId) => agentSprites.getAgentSprite(agentId))
   answer('dori:get-sprite-map', () => agentSprites.getSpriteMap())
   answer('dori:get-sprite-profile', (spriteName) => agentSprites.getSpriteProfile(spriteName))
-  answer('office:is-foreign', () => isPortForeign(OFFICE_PORT))
+  answer('office:is-foreign', async () => {
+    await sideBackends.openOffice()
+    return isPortForeign(OFFICE_PORT)
+  })
 
   // ---- the cloud
   answer('sync:get-all-agents-for-migration', () => records.getAllAgentsForMigration())

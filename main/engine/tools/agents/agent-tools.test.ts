@@ -46,6 +46,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
     spawnPlans: new SpawnPlans({ ...services, now, log, logError: log }),
     agentSkillStore: new AgentSkillStore({ locateAgentsFolder: () => office.locate(), now, log }),
     agentSprites: { setAgentSprite: (...sprite: string[]) => sprites.push(sprite) } as never,
+    sideBackends: { openOffice: async () => {} },
     channelStore: {
       listChannels: () => [{ id: 'c', name: 'email_security' }],
       listMessages: (_: string, { limit = 0 }) => messages.toReversed().slice(0, limit),

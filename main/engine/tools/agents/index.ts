@@ -1,6 +1,7 @@
 /** With these tools the user runs the agents and their organisation in plain words. */
 import type { AgentSprites } from '../../../agents/manager/data/agent-sprites.ts'
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
+import type { SideBackends } from '../../../app/side-backends.ts'
 import type { ChannelStore } from '../../../channels/index.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { createAgentSkillTools } from './agent-skill-tools.ts'
@@ -18,6 +19,7 @@ type Dependencies = AgentToolServices & {
   channelStore: ChannelStore
   agentSkillStore: AgentSkillStore
   agentSprites: AgentSprites
+  sideBackends: Pick<SideBackends, 'openOffice'>
   environment: NodeJS.ProcessEnv
   fetch: typeof fetch
   log: (message: string) => void

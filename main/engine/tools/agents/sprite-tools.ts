@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentSprites } from '../../../agents/manager/data/agent-sprites.ts'
+import type { SideBackends } from '../../../app/side-backends.ts'
 import { OFFICE_PORT, requireOwnPort } from '../../../own-port.ts'
 import { textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
@@ -15,17 +16,19 @@ const STOCK_SPRITES = ['morty', 'dexter', 'nova', 'rio']
 
 type Dependencies = {
   agentSprites: Pick<AgentSprites, 'setAgentSprite'>
+  sideBackends: Pick<SideBackends, 'openOffice'>
   environment: NodeJS.ProcessEnv
   fetch: typeof fetch
 }
 
-export function createSpriteTools(kit: AgentToolKit, { agentSprites, environment, fetch }: Dependencies) {
+export function createSpriteTools(kit: AgentToolKit, { agentSprites, sideBackends, environment, fetch }: Dependencies) {
   const generate = async (agentId: string, appearance: string, signal: AbortSignal) => {
     const { FAL_API_KEY: falKey } = environment
     if (!falKey) {
       throw new Error('FAL_API_KEY is not set. Set it in your environment variables to enable character generation.')
     }
     if (!appearance) throw new Error('appearance is required.')
+    await sideBackends.openOffice()
     try {
       const sprite =
         (await requestSprite({ prompt: `${appearance} - ${STYLE}`, falKey }, fetch, signal)) ?? `custom-${agentId}`
