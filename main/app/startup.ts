@@ -193,6 +193,7 @@ function startSkillsAndOrbs({ shell, logMain, attempt }: Frame, services: Servic
     services.orbHost.restoreOrbCronJobs()
   })
   attempt('Skill provisioning error', async () => {
+    await services.programs.takeSettingsOfTerminal() // they come from the web
     await services.skillProvisioning.provisionSkills((status) => {
       logMain(`Skill ${status.name}: ${status.state}${status.error ? ` — ${status.error}` : ''}`)
       services.sendToMainWindow('tarvio:skill-status', status)
