@@ -107,7 +107,7 @@ test('each CLI gets the prompt, the conversation and what it may do', async () =
     assert.ok(!args.some((arg) => arg.includes('dangerously') || arg.includes('mcp_servers')))
   }
   assert.partialDeepStrictEqual(booked, [
-    { feature: 'agent', providerId: 'user-anthropic', inputTokens: 12, outputTokens: 7 },
+    { feature: 'agent', providerId: 'user-anthropic', inputTokens: 36, outputTokens: 34 },
     { feature: 'agent', providerId: 'user-openai', inputTokens: 200, cachedTokens: 20 },
     { feature: 'verification', providerId: 'user-google', agentId: 'ada' },
   ])
@@ -130,7 +130,7 @@ const resumed: { rule: string; program: Program; runs: ReplayedRun[]; count: num
       { recording: 'claude/chat-two-turns.jsonl' },
     ],
     count: 2,
-    result: { success: true, output: 'Hello from the fake model.' },
+    result: { success: true, output: 'The tool said hello.\n\nHello from the fake model.' },
   },
   {
     rule: 'and one that has become too long',

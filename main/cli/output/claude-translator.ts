@@ -39,8 +39,8 @@ export class ClaudeTranslator implements CliTranslator {
   model = ''
   hasCalledTool = false
   continuesText = false
-  /** The line with which the latest turn ended. */
-  result: CliLine | null = null
+  /** The lines with which its turns ended: without a message, a new one begins when a command in the background has ended. */
+  readonly results: CliLine[] = []
 
   /** A message comes as several lines, which share its id; its blocks are counted through. */
   #messageId = ''
@@ -218,7 +218,7 @@ export class ClaudeTranslator implements CliTranslator {
   }
 
   #finish(line: CliLine): NormalizedEvent[] {
-    this.result = line
+    this.results.push(line)
     this.#isTextStreamed = false
     this.#toolPositions.clear()
     const events = this.#proposePlan()

@@ -13,7 +13,7 @@ const recordings: { program: Program; recording: string; outcome: object }[] = [
   {
     program: 'claude',
     recording: 'chat-two-turns',
-    outcome: { finalAnswer: 'Hello from the fake model.', costUsd: 0.000141, model: 'claude-sonnet-4-6' },
+    outcome: { finalAnswer: 'The tool said hello.\n\nHello from the fake model.', model: 'claude-sonnet-4-6' },
   },
   { program: 'claude', recording: 'key-refused', outcome: { finalAnswer: 'Invalid API key · Fix external API key' } },
   { program: 'codex', recording: 'command', outcome: { ...answered, usage: { inputTokens: 200 } } },

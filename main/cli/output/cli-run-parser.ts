@@ -1,8 +1,8 @@
 /** Turns all that a coding CLI prints in one run into the outcome of the run, while it is being printed or afterwards. */
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { ClaudeTranslator, errorTexts, turnCostUsd } from './claude-translator.ts'
-import { type CliTranslator, firstNumber, firstText, recordOf } from './cli-line.ts'
-import { type CliTokenUsage, hasTokens } from './cli-token-usage.ts'
+import { type CliLine, type CliTranslator, firstNumber, firstText, recordOf } from './cli-line.ts'
+import { type CliTokenUsage, combineUsage, hasTokens } from './cli-token-usage.ts'
 import { CodexTranslator } from './codex-translator.ts'
 import { GeminiTranslator } from './gemini-translator.ts'
 import { answerFrom } from './plan-and-answer.ts'
@@ -74,26 +74,41 @@ export class ClaudeRunParser extends CliRunParser<ClaudeTranslator> {
 
   protected outcome() {
     const said = this.saidText
-    const line = this.translator.result
+    const { results } = this.translator
+    const line = results.at(-1)
     const unknown = { costUsd: null, usage: null, narration: '', errorMessage: null }
     if (!line) return { ...unknown, summary: said, finalAnswer: said, result: null, errors: [] }
-    const { input_tokens, output_tokens, cache_read_input_tokens } = recordOf(line.usage)
-    const usage = {
-      inputTokens: firstNumber(input_tokens),
-      outputTokens: firstNumber(output_tokens),
-      cachedInputTokens: firstNumber(cache_read_input_tokens),
-    }
+    const hasFailed = line.is_error === true
+    const usage = results.map(usageOf).reduce((sum, ofTurn) => combineUsage(sum, ofTurn, (one, other) => one + other))
+    const answers = (hasFailed ? [line] : results).map(({ result }) => firstText(result).trim())
+    const answer = answers.filter(Boolean).join('\n\n')
     // What was said before a run was cut off does not tell why it was.
-    const text = (firstText(line.result) || (line.is_error === true ? '' : said)).trim()
+    const text = answer || (hasFailed ? '' : said)
     return {
       ...unknown,
-      costUsd: turnCostUsd(line),
+      costUsd: costOf(results),
       usage: hasTokens(usage) ? usage : null,
       summary: text,
-      finalAnswer: firstText(line.result).trim() || said,
+      finalAnswer: answer || said,
       result: text,
       errors: errorTexts(line),
     }
+  }
+}
+
+/** Older versions tell only what the whole session has cost by then. */
+function costOf(turns: CliLine[]): number | null {
+  const costs = turns.map(turnCostUsd)
+  const isOfTurn = turns.every((turn) => turn.model_usage_since_last_result)
+  return isOfTurn && costs.every((cost) => cost !== null) ? costs.reduce((sum, cost) => sum + cost, 0) : costs.at(-1)!
+}
+
+function usageOf({ usage }: CliLine): CliTokenUsage {
+  const { input_tokens, output_tokens, cache_read_input_tokens } = recordOf(usage)
+  return {
+    inputTokens: firstNumber(input_tokens),
+    outputTokens: firstNumber(output_tokens),
+    cachedInputTokens: firstNumber(cache_read_input_tokens),
   }
 }
 
