@@ -75,6 +75,7 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
     url: server.url,
     tokenRequests,
     gate,
+    endAccessTokens: () => accessTokens.clear(),
     /** As after a change of the user's password. */
     withdrawTokens() {
       accessTokens.clear()

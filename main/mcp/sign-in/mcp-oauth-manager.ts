@@ -87,7 +87,7 @@ export class McpOAuthManager {
     const token = await this.#getValidToken(serverId, startedBy, assertWanted)
     try {
       assertWanted()
-      if (token) return await this.#connectWithToken(serverId, config, token, assertWanted)
+      if (token) return await this.#connectWithStoredToken(serverId, config, token, assertWanted)
       if (startedBy === 'app') return await this.#connect(serverId, config, assertWanted)
     } catch (error) {
       if (!isMcpAuthRejection(error)) throw error
@@ -140,6 +140,19 @@ export class McpOAuthManager {
     const { accessToken } = await this.#signIn(serverId, authServer, config.postAuthRedirectUrl, assertWanted)
     assertWanted()
     await this.#connectWithToken(serverId, config, accessToken, assertWanted)
+  }
+
+  /** Some servers don't say how long a token lasts, and take it no more before its time. */
+  async #connectWithStoredToken(serverId: string, config: McpAddress, token: string, assertWanted: AssertWanted) {
+    try {
+      await this.#connectWithToken(serverId, config, token, assertWanted)
+    } catch (error) {
+      if (!isMcpAuthRejection(error)) throw error
+      const renewed = await this.#refreshToken(serverId, token, assertWanted).catch(() => {
+        throw error
+      })
+      await this.#connectWithToken(serverId, config, renewed.accessToken, assertWanted)
+    }
   }
 
   async #connectWithToken(serverId: string, config: McpAddress, authToken: string, assertWanted: AssertWanted) {

@@ -82,6 +82,7 @@ test('the user signs in once; after a restart of the app the tools are there wit
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   assert.match(Buffer.from(stored.accessToken, 'base64').toString(), /^locked /)
 
+  server.endAccessTokens() // before their time
   const second = startProcess()
   t.after(second.stop)
   await second.manager.connectWithAuth('custom:a', addressOf(server), 'app')
@@ -91,7 +92,7 @@ test('the user signs in once; after a restart of the app the tools are there wit
   const third = startProcess()
   t.after(third.stop)
   await assert.rejects(third.manager.connectWithAuth('custom:a', addressOf(server), 'app'), /requires authentication/)
-  assert.deepEqual([third.opened, third.phases], [[], ['required']])
+  assert.deepEqual([third.opened, third.phases], [[], ['refreshing', 'required']])
   assert.equal(third.statuses.getMcpStatus('custom:a')?.error?.code, 'auth-required')
   await third.manager.connectWithAuth('custom:a', addressOf(server), 'user')
   assert.equal(third.opened.length, 1)
