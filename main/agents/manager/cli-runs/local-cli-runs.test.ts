@@ -24,6 +24,7 @@ import { VerifierCli } from '../verification/verifier-cli.ts'
 import { LocalCliRuns } from './local-cli-runs.ts'
 
 const HELLO: ReplayedRun = { recording: 'claude/chat-two-turns.jsonl' }
+const HELLO_TEXT = 'The tool said hello.\n\nHello from the fake model.'
 const user: RunJobOptions = { source: 'agent_message', requestedBy: 'user' }
 
 async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
@@ -116,7 +117,7 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
   const report = ', then use report_task_status'
   appendInboxMessage(agentDir, makeInboxMessage({ ...message, content: message.content + report }, 1))
   assert.partialDeepStrictEqual(await run('Water the garden', { source: 'cron' }), {
-    output: 'Hello from the fake model.',
+    output: HELLO_TEXT,
   })
   await run('Again', user)
 
@@ -141,7 +142,7 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
   assert.ok(second!.args.includes('--resume'))
   assert.deepEqual(listUnreadInbox(agentDir), [])
 
-  assert.deepEqual(routed, ['Hello from the fake model.', 'Hello from the fake model.'])
+  assert.deepEqual(routed, [HELLO_TEXT, HELLO_TEXT])
   const lines = transcript().map(({ role, displayMode }) => `${role} ${displayMode}`)
   const [task, tool, answer] = ['background_marker', 'hidden', 'hidden']
   assert.deepEqual(lines.slice(0, 3), [`system ${task}`, `tool ${tool}`, `assistant ${answer}`])
@@ -228,7 +229,7 @@ test('a run that a change of accounts cuts off reaches nobody, and runs again wh
   assert.equal(readFileSync(join(agentDir, 'transcript.jsonl'), 'utf8'), transcript)
   await manager.reloadForCurrentProfile()
   while (routed.length === 0) await delay(10)
-  assert.deepEqual(routed, ['Hello from the fake model.'])
+  assert.deepEqual(routed, [HELLO_TEXT])
   assert.match(programs.runsOf('claude').at(-1)!.input, /pay nothing a second time\.\]\s+---\s+Water the garden/)
 })
 
