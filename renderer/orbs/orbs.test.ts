@@ -81,6 +81,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
     await settled()
   }
   store.getState().addSystemMessage('Earlier')
+  store.getState().setChatMode('code')
   await store.getState().buildOrb()
   await send('A todo list')
   reply = 'READY_TO_GENERATE: A red list.'
@@ -103,7 +104,11 @@ test('a wish becomes an orb beside those that are there; the user decides what i
     ['A todo list', 'Which colour?', 'Red', 'A red list.', 'Build it.'],
   )
   const state = store.getState()
-  assert.deepEqual([state.activeOrbPanel, state.chatMode, state.isExpanded], ['todo-list-2', 'chat', false])
+  assert.deepEqual(
+    [state.activeOrbPanel, state.chatMode, state.isExpanded],
+    ['todo-list-2', 'code', false],
+    'as before',
+  )
   assert.deepEqual(sentOn('tarvio:find-free-orb-id'), [['todo-list']])
   assert.deepEqual(sentOn('tarvio:prompt'), [])
 })

@@ -252,6 +252,8 @@ export type OrbState = {
 export type OrbBuildingActions = {
   /** The user describes an orb in the chat, or `prompt` does. */
   buildOrb(prompt?: string): Promise<void>
+  /** What the user writes in the active tab is an ordinary prompt again. */
+  endOrbWish(): void
   answerOrbQuestion(isAllowed: boolean): void
   /** For a page that was loaded anew while orbs were being written. */
   reopenOrbOrders(): Promise<void>

@@ -97,6 +97,8 @@ export type SessionTab = {
    * `build`, its prompts are about the orb.
    */
   orbWishAfter?: string | null
+  /** Returns when the orb is there, or is wanted no more. */
+  chatModeBeforeOrb?: ChatMode
   /** The backend has not seen the conversation yet, which was reopened from storage or had with another one. */
   needsContextRecovery?: boolean
   /**

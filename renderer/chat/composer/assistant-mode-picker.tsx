@@ -11,7 +11,7 @@ const MODES: { value: AssistantMode; label: string; icon: icons.IconDrawing }[] 
 export function AssistantModePicker() {
   const { trigger, popUp } = usePopUp()
   const assistantMode = useSessionStore((state) => state.assistantMode)
-  const { setAssistantMode } = useSessionStore.getState()
+  const { setAssistantMode, endOrbWish } = useSessionStore.getState()
   const { label, icon: Icon, value } = MODES.find((mode) => mode.value === assistantMode) ?? MODES[0]!
   return (
     <>
@@ -28,7 +28,10 @@ export function AssistantModePicker() {
             icon={mode.icon}
             label={mode.label}
             checked={mode.value === assistantMode}
-            onChoose={() => setAssistantMode(mode.value)}
+            onChoose={() => {
+              setAssistantMode(mode.value)
+              endOrbWish()
+            }}
           />
         ))}
       </Menu>

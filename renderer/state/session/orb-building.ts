@@ -36,11 +36,13 @@ export function createOrbBuilding(access: SessionAccess, { tarvio, sendOrbWish }
       const { isExpanded, closeOrbManager, createTab, setAssistantMode, setChatMode, toggleExpanded } = getState()
       closeOrbManager()
       if (isActiveTabBusy(getState())) await createTab() // it would refuse the prompt
+      const { chatMode } = getState()
       setAssistantMode('agent')
       setChatMode('build')
       if (!isExpanded) toggleExpanded()
       changeActiveTab(access, ({ messages }) => ({
         orbWishAfter: messages.findLast(({ role }) => role !== 'system')?.id ?? null, // notes come and go
+        ...(chatMode !== 'build' && { chatModeBeforeOrb: chatMode }),
       }))
       if (prompt) setTimeout(() => void getState().sendMessage(prompt), PROMPT_DELAY_MS)
     },
@@ -55,6 +57,10 @@ export function createOrbBuilding(access: SessionAccess, { tarvio, sendOrbWish }
         const message = before?.messages.findLast(({ role }) => role === 'user')
         if (before && message) void sendOrbWish({ before, message }, conversation)
       }
+    },
+    endOrbWish() {
+      const { chatMode, activeTabId } = getState()
+      if (chatMode === 'build') endOrbWish(access, activeTabId)
     },
     answerOrbQuestion(isAllowed) {
       const [question, ...others] = getState().orbQuestions
@@ -210,8 +216,9 @@ function idFor({ id, name }: OrbManifest): string {
 
 function endOrbWish(access: SessionAccess, tabId: string) {
   const { activeTabId, setChatMode } = access.getState()
-  changeTab(access, tabId, () => ({ orbWishAfter: undefined, lastHandledChatMode: 'chat' }))
-  if (tabId === activeTabId) setChatMode('chat')
+  const chatMode = findTab(access, tabId)?.chatModeBeforeOrb ?? 'chat'
+  changeTab(access, tabId, () => ({ orbWishAfter: undefined, lastHandledChatMode: chatMode }))
+  if (tabId === activeTabId) setChatMode(chatMode)
 }
 
 /** In place of the chat card: both do not fit into the window. */
