@@ -302,7 +302,7 @@ test('what this computer has sent itself only brings its new time, and a deletio
 
 test('settings from the cloud take the place of older ones, only where they make sense, and are not sent back', async () => {
   const computer = createComputer()
-  const extra = { tabs: null, assistantMode: 'agent', chatMode: 'blue', ghostMode: true, preferredModel: 'm' }
+  const extra = { tabs: null, assistantMode: 'agent', chatMode: 'build', ghostMode: true, preferredModel: 'm' }
   const settings = JSON.stringify({ themeMode: 'light', soundEnabled: 'no', isDark: true, extra })
   worker.of('ada').settings = { settings, updated_at: Date.now() }
   const page = computer.open()

@@ -12,7 +12,8 @@ import type { SyncSettingsRecord } from './rows.ts'
 
 const isThemeMode = oneOf('light', 'dark', 'system')
 const isAssistantMode = oneOf<AssistantMode>('chat', 'code', 'agent')
-const isChatMode = oneOf<ChatMode>('chat', 'build', 'code', 'codex', 'gemini')
+/** An orb is built in its tab alone. Here the mode would only keep the prompts from the coding CLI that answers them. */
+const isChatMode = oneOf<ChatMode>('chat', 'code', 'codex', 'gemini')
 
 type Dependencies = {
   client: CloudClient
