@@ -71,9 +71,10 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   let reply = 'Which colour?'
   const overlay = openOverlay({
     'tarvio:find-free-orb-id': 'todo-list-2',
+    'tarvio:create-tab': { tabId: 'another' },
     'tarvio:install-orb': { success: true },
   })
-  const { store, link, sentOn, shown } = overlay
+  const { store, link, sentOn, shown, tab } = overlay
   link.answer('tarvio:design-orb', () => reply)
   link.answer('tarvio:generate-orb', () => ({ manifest, panelHtml: '', iconSvg: '' }))
   const send = async (text: string) => {
@@ -84,6 +85,10 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   store.getState().setChatMode('code')
   await store.getState().buildOrb()
   await send('A todo list')
+  const { id } = tab()
+  await store.getState().createTab()
+  assert.equal(store.getState().chatMode, 'code', 'elsewhere')
+  store.getState().selectTab(id)
   reply = 'READY_TO_GENERATE: A red list.'
   void send('Red')
   while (!store.getState().orbQuestions[0]) await settled()

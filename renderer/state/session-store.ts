@@ -7,7 +7,7 @@ import { createCollectionActions, INITIAL_COLLECTIONS } from './session/collecti
 import { createConnectionActions, INITIAL_CONNECTIONS } from './session/connections.ts'
 import { createContextActions, INITIAL_CONTEXTS } from './session/contexts.ts'
 import { createMarketplaceActions, INITIAL_MARKETPLACE } from './session/marketplace.ts'
-import { createOrbBuilding, createSendOrbWish } from './session/orb-building.ts'
+import { createOrbBuilding, createSendOrbWish, keepBuildingToItsTab } from './session/orb-building.ts'
 import { createOrbActions, INITIAL_ORBS } from './session/orbs.ts'
 import { createOverlayActions, followAccount, INITIAL_OVERLAY } from './session/overlay-settings.ts'
 import { CLOSED_PANEL_STATE, createPanelActions } from './session/panels.ts'
@@ -47,6 +47,7 @@ export function createSessionStore({
     const persistMessage = saver.persistMessage.bind(saver)
     const sendOrbWish = createSendOrbWish(access, { tarvio, persistTabTail, runCompleted })
     followAccount(access, tarvio)
+    keepBuildingToItsTab(access)
     return {
       ...initialTabState(),
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),

@@ -2,13 +2,14 @@
  * From a wish to an orb. A tab that was marked for it sends its prompts to the model that designs orbs, and not to the main
  * chat engine, for as long as it is in mode `build`.
  */
+import type { StoreApi } from 'zustand'
 import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
 import type { ChatMessage, GeneratedOrb, OrbManifest } from '../../../window-bridge/orbs.ts'
 import { sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { isActiveTabBusy, openPanel } from '../session-selectors.ts'
-import type { OrbBuildingActions } from '../session-store-types.ts'
+import type { OrbBuildingActions, SessionState } from '../session-store-types.ts'
 import type { SessionTab, TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeActiveTab, changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
@@ -68,6 +69,17 @@ export function createOrbBuilding(access: SessionAccess, { tarvio, sendOrbWish }
       question?.answer(isAllowed)
     },
   }
+}
+
+/** A tab that is new, or has no mode of its own yet, would else take over that of the tab which the user has left. */
+export function keepBuildingToItsTab({ subscribe, setState }: StoreApi<SessionState>): void {
+  subscribe((now, before) => {
+    if (now.activeTabId === before.activeTabId || now.chatMode !== 'build') return
+    const left = before.tabs.find(({ id }) => id === before.activeTabId)
+    const shown = now.tabs.find(({ id }) => id === now.activeTabId)
+    if (left?.orbWishAfter === undefined || shown?.orbWishAfter !== undefined) return
+    setState({ chatMode: left.chatModeBeforeOrb ?? 'chat' })
+  })
 }
 
 /** A prompt that was sent before the tab was marked and is sent again is none. */
