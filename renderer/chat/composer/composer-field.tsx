@@ -29,7 +29,14 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
     field.current?.focus({ preventScroll: true })
     if (caret.at !== null) field.current?.setSelectionRange(caret.at, caret.at)
   }, [field, caret])
-  useEffect(() => tarvio.onWindowShown(() => isDialogOpen() || field.current?.focus()), [field])
+  useEffect(
+    () =>
+      tarvio.onWindowShown(() => {
+        const isWritingElsewhere = document.activeElement instanceof HTMLTextAreaElement
+        if (!isWritingElsewhere && !isDialogOpen()) field.current?.focus()
+      }),
+    [field],
+  )
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => isStrayWord(event) && field.current?.focus({ preventScroll: true })
     addEventListener('keydown', onKeyDown)
