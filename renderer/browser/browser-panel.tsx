@@ -1,6 +1,6 @@
 import { type FormEvent, type Ref, useEffect, useRef, useState } from 'react'
 import type { BrowserTabInfo } from '../../window-bridge/browser.ts'
-import { ClosableTabs, EmptyState, IconButton, icons, Surface } from '../kit/index.ts'
+import { ClosableTabs, EmptyState, IconButton, icons, Surface, whenLeft } from '../kit/index.ts'
 import { useChatStore, useSessionStore } from '../stores.ts'
 import { LivePage } from './live-page.tsx'
 import { toAddress } from './page-input.ts'
@@ -156,11 +156,12 @@ function AddressField({ url, isReady, onGo, ref }: AddressFieldProps) {
         spellCheck={false}
         value={edited ?? url}
         onFocus={(event) => {
+          if (edited !== null) return // the user comes back from another program
           setEdited(url)
           event.currentTarget.select()
         }}
         onChange={(event) => setEdited(event.target.value)}
-        onBlur={() => setEdited(null)}
+        onBlur={whenLeft(() => setEdited(null))}
       />
     </form>
   )

@@ -1,5 +1,5 @@
 /** Moving the keyboard focus in and out of what opens over the page. */
-import type { KeyboardEvent } from 'react'
+import type { FocusEvent, KeyboardEvent } from 'react'
 
 const CONTROL = ':is(a[href], button:enabled, input:enabled, select:enabled, textarea:enabled):not([tabindex="-1"])'
 
@@ -7,6 +7,13 @@ const CONTROL = ':is(a[href], button:enabled, input:enabled, select:enabled, tex
 export function takeFocus(opened: HTMLElement | null, withKeyboard: boolean) {
   const first = opened?.querySelector<HTMLElement>(`[role^="menuitem"], ${CONTROL}`)
   ;(withKeyboard && first ? first : opened)?.focus()
+}
+
+/** For a field that ends when the user leaves it. Whoever only looks at another program goes on writing there afterwards. */
+export function whenLeft<Field extends Element>(end: (event: FocusEvent<Field>) => void) {
+  return (event: FocusEvent<Field>) => {
+    if (document.activeElement !== event.currentTarget) end(event)
+  }
 }
 
 /** Marks where the focus goes when the control that had it is gone: to where the user writes, or to a headline. */

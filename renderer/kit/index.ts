@@ -10,7 +10,7 @@
 
 // Around a page, and its visible parts
 
-export { focusHome } from './focus.ts'
+export { focusHome, whenLeft } from './focus.ts'
 export { PageRoot } from './page-root.tsx'
 export { PanelPage } from './panel-page.tsx'
 export { PopoverLayerContext, PopoverLayerProvider, usePopoverLayer } from './popover-layer.tsx'

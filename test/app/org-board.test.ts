@@ -54,7 +54,9 @@ test('on a new account the user staffs the organisation chart, and finds it agai
   await page.keyboard.press('Enter')
   const research = columns.filter({ hasText: 'Research' })
   await research.getByRole('button', { name: 'Add department' }).click()
-  await page.keyboard.type('lab')
+  await page.keyboard.type('l')
+  await page.dispatchEvent(':focus', 'focusout') // the user looks at another program
+  await page.keyboard.type('ab')
   await page.keyboard.press('Enter')
   const lab = research.getByRole('group', { name: 'Lab' })
   for (const name of ['Bob', 'Cyd']) {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { whenLeft } from '../../kit/index.ts'
 
 type NameFieldProps = {
   placeholder: string
@@ -38,7 +39,7 @@ export function NameField({ placeholder, name = '', onSubmit, onCancel }: NameFi
       aria-label={placeholder}
       spellCheck={false}
       onKeyDown={(event) => void onKeyDown(event)}
-      onBlur={onCancel}
+      onBlur={whenLeft(onCancel)}
     />
   )
 }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, memo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { whenLeft } from '../../../kit/index.ts'
 import type { DivisionRender } from '../board-model.ts'
 import type { BoardActions } from '../use-board-actions.ts'
 import { DepartmentCell } from './department-cell.tsx'
@@ -73,7 +74,7 @@ function AddDepartment({ onAdd }: { onAdd: (name: string) => Promise<void> }) {
       disabled={state === 'adding'}
       // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was pressed.
       autoFocus
-      onBlur={(event) => void commit(event.target.value, false)}
+      onBlur={whenLeft((event) => void commit(event.target.value, false))}
       onKeyDown={onKeyDown}
     />
   )

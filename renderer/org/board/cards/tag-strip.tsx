@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { icons, Menu, MenuRow, usePopUp } from '../../../kit/index.ts'
+import { icons, Menu, MenuRow, usePopUp, whenLeft } from '../../../kit/index.ts'
 import { toSentenceCase } from './card-texts.ts'
 
 type TagStripProps = {
@@ -71,9 +71,13 @@ function NameField({ tag, onEnd, onRename }: NameFieldProps) {
       aria-label="Name"
       // biome-ignore lint/a11y/noAutofocus: it takes the place of what was chosen to be renamed.
       autoFocus
-      onFocus={(event) => event.target.select()}
-      onBlur={(event) => commit(event.target.value, false)}
+      ref={selectName}
+      onBlur={whenLeft((event) => commit(event.target.value, false))}
       onKeyDown={onKeyDown}
     />
   )
+}
+
+function selectName(field: HTMLInputElement | null) {
+  field?.select()
 }
