@@ -3,9 +3,11 @@
  * is asked for.
  */
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DevTools, Rect } from '../desktop-shell.ts'
 import { WINDOW_CLASS } from '../linux/url-scheme.ts'
+import { keepPageStorage } from '../page-storage.ts'
 import { BrowserProcess } from './browser-process.ts'
 import type { DevToolsConnection } from './devtools-connection.ts'
 import { isHeadless } from './headless.ts'
@@ -183,6 +185,7 @@ export class WindowBrowser {
     if (place) flags.push(`--window-position=${place.x},${place.y}`, `--window-size=${place.width},${place.height}`)
     const userDataFolder = this.#options.profileFolder()
     prepareProfile(userDataFolder)
+    if (!this.#process) keepPageStorage(join(userDataFolder, 'Default'))
     const started = new BrowserProcess({ executable, userDataFolder, flags, dark })
     this.#followTargets(started.connection)
     const version = await started.version

@@ -3,6 +3,7 @@ import { app } from 'electron'
 import type { AppHost, Launch } from '../desktop-shell.ts'
 import { sessionBusVariables } from '../linux/session-bus.ts'
 import { claimUrlScheme } from '../linux/url-scheme.ts'
+import { keepPageStorage } from '../page-storage.ts'
 import { SingleInstance } from '../single-instance/single-instance.ts'
 import type { AppWindows } from './app-windows.ts'
 
@@ -60,7 +61,11 @@ export function createAppHost(windows: AppWindows): AppHost {
     onActivate: (run) => {
       app.on('activate', () => run())
     },
-    holdSingleInstance: () => app.requestSingleInstanceLock() && instance.hold(),
+    holdSingleInstance: () => {
+      if (!app.requestSingleInstanceLock() || !instance.hold()) return false
+      keepPageStorage(app.getPath('userData'))
+      return true
+    },
     onSecondInstance: (run) => {
       app.on('second-instance', (_event, argv) => run(argv))
       instance.onSecondInstance(run)
