@@ -26,6 +26,13 @@ import { type LocalCli, type LocalRun, notStarted, runLocalCli } from './local-r
 const DEFAULT_GEMINI_LOCAL_MODEL = 'gemini-2.5-flash'
 const CODEX_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_vault', 'tarvio_cua']
 
+/**
+ * What an agent does in the background, or plans for later, Claude Code waits for before it ends: its answer would come only when its
+ * time is up, as that of a run that failed. A server that a plain command starts goes on by itself.
+ */
+const WITHOUT_BACKGROUND = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1' }
+const WAITING_TOOLS = 'CronCreate Monitor ScheduleWakeup'
+
 const CLAUDE: LocalCli = {
   program: 'claude',
   title: 'Claude Code',
@@ -74,9 +81,9 @@ export class LocalExecutors {
     return this.#run(CLAUDE, prompt, options, context, () => {
       const mcpConfig = verifyOnly ? null : this.#writeClaudeMcpConfig(context)
       return {
-        environment: { ...claudeEnvironment(), ANTHROPIC_API_KEY: key || undefined },
+        environment: { ...claudeEnvironment(), ...WITHOUT_BACKGROUND, ANTHROPIC_API_KEY: key || undefined },
         args: (sessionId) => [
-          ...['--print', '-', '--output-format', 'stream-json', '--verbose'],
+          ...['--print', '-', '--output-format', 'stream-json', '--verbose', '--disallowed-tools', WAITING_TOOLS],
           ...(sessionId ? ['--resume', sessionId] : []),
           ...(dangerouslySkipPermissions ? ['--dangerously-skip-permissions'] : []),
           ...(verifyOnly ? ['--tools', '', '--strict-mcp-config'] : []),
