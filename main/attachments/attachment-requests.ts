@@ -8,6 +8,7 @@ import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
 import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
+import type { MediaFiles } from '../media/media-files.ts'
 import { describeChosenFile, readPictureFile } from './chosen-files.ts'
 import type { DocumentTexts } from './document-texts.ts'
 import type { PastedImages } from './pasted-images.ts'
@@ -28,6 +29,7 @@ type Dependencies = {
   documentTexts: DocumentTexts
   pastedImages: PastedImages
   traceStore: Pick<CuaTraceStore, 'holds'>
+  media: { files: Pick<MediaFiles, 'holds'> }
   screenCaptures: Pick<ScreenCaptures, 'captureScreenForChat'>
   log: (tag: string, message: string) => void
 }
@@ -35,6 +37,7 @@ type Dependencies = {
 export function answerAttachmentRequests(answer: AnswerRequest, dependencies: Dependencies): void {
   const { system, windows, overlay, pickedPaths, documentTexts, pastedImages, traceStore, screenCaptures, log } =
     dependencies
+  const mayShow = (path: string) => pickedPaths.isPickedPathGranted(path) || dependencies.media.files.holds(path)
 
   /** The document is read at once: the right to do so may have ended before the prompt is sent. */
   const grant = (path: string) => {
@@ -80,7 +83,7 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
 
   answer('dori:extract-file-text', (path) => documentTexts.extractFileText(path))
   answer('dori:read-image-as-dataurl', async (path) => {
-    if (!pickedPaths.isPickedPathGranted(path)) return null
+    if (!mayShow(path)) return null
     try {
       return await readPictureFile(path)
     } catch (error) {
@@ -94,7 +97,7 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
     return { supportsVision, supportsDocuments }
   })
   answer('tarvio:open-file', async (path): Promise<Result> => {
-    if (!pickedPaths.isPickedPathGranted(path) && !traceStore.holds(path)) {
+    if (!mayShow(path) && !traceStore.holds(path)) {
       return { ok: false, error: 'file-not-approved' }
     }
     const error = await system.openFile(path)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -12,6 +12,7 @@ import type { ChannelName } from '../../window-bridge/ipc.ts'
 import type { RequestOn } from '../../window-bridge/messages.ts'
 import { PageCallRegistry } from '../app/page-calls.ts'
 import { PickedPaths } from '../app/picked-paths.ts'
+import { MediaFiles } from '../media/media-files.ts'
 import { answerAttachmentRequests } from './attachment-requests.ts'
 import { DocumentTexts } from './document-texts.ts'
 import { PastedImages } from './pasted-images.ts'
@@ -45,6 +46,7 @@ beforeEach(() => {
     documentTexts,
     pastedImages: new PastedImages(() => now),
     traceStore: { holds: () => false },
+    media: { files: new MediaFiles({ homeFolder: folder, userDataRoot: () => folder, now: () => now }) },
     screenCaptures: { captureScreenForChat: async () => null },
     log: (tag, message) => log(`${tag} ${message}`),
   })
@@ -62,6 +64,17 @@ function addFile(name: string, content: string | Buffer = '', size?: number): st
   if (size !== undefined) truncateSync(path, size)
   return path
 }
+
+test('what was made for the user can be seen and opened for good', async () => {
+  mkdirSync(join(folder, 'tarvio/videos'), { recursive: true })
+  const film = addFile('tarvio/videos/fox.mp4')
+  const program = addFile('tarvio/videos/fox.desktop')
+  const link = join(folder, 'tarvio/videos/key.mp4')
+  symlinkSync(addFile('key.mp4'), link)
+  const answers = await Promise.all([film, program, link].map((path) => ask('tarvio:open-file', path)))
+  const refused = { ok: false, error: 'file-not-approved' }
+  assert.deepEqual(answers, [{ ok: true }, refused, refused])
+})
 
 test('chosen files come in their order, pictures with their data as long as they are not too large', async () => {
   const pipe = join(folder, 'pipe.png')

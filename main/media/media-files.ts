@@ -1,7 +1,7 @@
 /** Where generated files go, and which files may be sent to a service. */
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { readFile, statfs } from 'node:fs/promises'
-import { basename, extname, isAbsolute, join, normalize, sep } from 'node:path'
+import { basename, dirname, extname, isAbsolute, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
 import { findWrittenName } from '../files/find-written-name.ts'
 import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
@@ -16,6 +16,8 @@ const FOLDERS: Record<MediaType, { name: string; untitled: string }> = {
   audio: { name: 'audio', untitled: 'speech' },
   video: { name: 'videos', untitled: 'video' },
 }
+/** The system may run others. */
+const SHOWN_FILE = /\.(?:png|jpg|webp|mp3|wav|opus|aac|flac|mp4|webm|mov)$/
 const TEMPORARY_FOLDERS = ['/tmp', '/var/folders', '/private/tmp', '/private/var/folders']
 
 type Dependencies = {
@@ -82,6 +84,13 @@ export class MediaFiles {
     await writeLargeFileAtomically(path, bytes)
     // Reading it encodes it in pieces: a film would stop the app.
     return { type, name, path, mimeType, dataUrl: `data:${mimeType};base64,${await readFile(path, 'base64')}` }
+  }
+
+  /** Whether the file was made here for the user, who may see it for good. */
+  holds(path: string): boolean {
+    const folder = attempt(() => dirname(realpathSync(path)))
+    const root = attempt(() => realpathSync(join(this.#dependencies.userDataRoot(), 'tarvio')))
+    return SHOWN_FILE.test(path) && Object.values(FOLDERS).some(({ name }) => root && folder === join(root, name))
   }
 
   checkInputFile(path: string, rules: InputRules): { path: string; extension: string; size: number } | MediaFailure {

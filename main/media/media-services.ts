@@ -30,6 +30,7 @@ export function createMediaServices({ clock = { now: Date.now, wait }, ...depend
     transcription: new Transcription(work),
     textJudgements: new TextJudgements(work),
     films: new Films(work),
+    files,
     /** Whether somebody can do it now. */
     canMake: (kind: Parameters<MediaWork['find']>[0]) => work.find(kind) !== null,
   }

@@ -23,6 +23,7 @@ import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { ConnectedApps, ConnectorManager, ConnectorsService } from '../connectors/index.ts'
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
 import type { OrbGeneration } from '../extensions/orbs/orb-generation.ts'
+import type { MediaServices } from '../media/media-services.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
 import type { ServedPages } from './served-pages.ts'
@@ -42,6 +43,7 @@ type ChatPages = ServedPages & {
   desktopController: DesktopController
   windowTexts: WindowTexts
   traceStore: CuaTraceStore
+  media: MediaServices
   claudeCodeManager: ClaudeCodeManager
   ollamaClaudeBridge: OllamaClaudeBridge
   codexManager: InterruptibleCliSessions

@@ -8,9 +8,18 @@ type ImageCardProps = { src: string | undefined; alt: string | undefined }
 /** A picture of a text. It opens outside, unless it is part of the text itself. */
 export function ImageCard({ src, alt }: ImageCardProps) {
   const [failedSrc, setFailedSrc] = useState<string>()
+  const [made, setMade] = useState<{ src: string; dataUrl: string }>()
   const address = src?.startsWith('data:') ? undefined : src
   const open = () => {
-    if (address) withoutWaiting(tarvio.openExternal(address))
+    if (!address) return
+    withoutWaiting(made?.src === address ? tarvio.openFile(decodePath(address)) : tarvio.openExternal(address))
+  }
+  /** Agents name the pictures that they have made by their place on the disk. */
+  const readFile = async (path: string) => {
+    const isFile = path.startsWith('/') && made?.src !== path
+    const picture = isFile ? await tarvio.readImageAsDataUrl(decodePath(path)).catch(() => null) : null
+    if (picture) setMade({ src: path, dataUrl: picture.dataUrl })
+    else setFailedSrc(path)
   }
   const isShown = src !== undefined && src !== '' && failedSrc !== src
   return (
@@ -18,12 +27,12 @@ export function ImageCard({ src, alt }: ImageCardProps) {
       {isShown ? (
         <>
           <img
-            src={src}
+            src={made?.src === src ? made.dataUrl : src}
             alt={alt || 'Image'}
             loading="lazy"
             draggable={false}
             referrerPolicy="no-referrer"
-            onError={() => setFailedSrc(src)}
+            onError={() => void readFile(src)}
           />
           {alt && <span>{alt}</span>}
         </>
@@ -35,4 +44,12 @@ export function ImageCard({ src, alt }: ImageCardProps) {
       )}
     </button>
   )
+}
+
+function decodePath(path: string): string {
+  try {
+    return decodeURI(path)
+  } catch {
+    return path
+  }
 }

@@ -3,7 +3,7 @@ import type { AgentToolDefinitions } from '../tool-definitions.ts'
 export const MEDIA_TOOL_DEFINITIONS = {
   image_generate: {
     description:
-      'Generate one or more images from a text prompt. Routes to whatever image-capable provider the user has connected (OpenAI gpt-image-*, Google Imagen, Replicate Flux, xAI Aurora, etc.). Returns the generated file path.',
+      'Generate one or more images from a text prompt. Routes to whatever image-capable provider the user has connected (OpenAI gpt-image-*, Google Imagen, Replicate Flux, xAI Aurora, etc.). Returns the generated file path. The user sees the picture where your reply says ![what it shows](<path>).',
     parameters: {
       prompt: { type: 'string', description: 'Detailed description of what to generate.' },
       size: { type: 'string', description: 'Output dimensions (e.g. 1024x1024).' },
