@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Launch } from '../desktop-shell.ts'
 import { writeDesktopEntry } from './desktop-entry.ts'
+import { mendLoginEntry } from './open-at-login.ts'
 
 /** By this, task bars tell the windows from those of the user's own browser. */
 export const WINDOW_CLASS = 'Tarvio'
@@ -15,6 +16,7 @@ const ICON = 'renderer/onboarding/pictures/tarvio-logo-large.png'
  */
 export function claimUrlScheme(scheme: string, launch: Launch, appFolder: string): boolean {
   if (process.platform !== 'linux') return false
+  mendLoginEntry(launch)
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const fileName = `tarvio-opens-${scheme}.desktop`
   const path = join(folder, fileName)

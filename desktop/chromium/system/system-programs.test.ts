@@ -57,6 +57,17 @@ test('the app is claimed as the program for its addresses, with the folder that 
   }
   assert.ok(entry().includes(`${EXEC} %u\n`))
 
+  const moved = 'Exec=env "CHROME_PATH=/my browser" /home/before/node /main.ts\n'
+  const delayed = `Exec=${process.execPath} /main.ts\nX-GNOME-Autostart-Delay=30\n`
+  for (const [written, kept] of [
+    [moved, `${EXEC}\n`],
+    [delayed, delayed],
+  ] as const) {
+    writeFileSync(LOGIN_ENTRY, written)
+    claimUrlScheme('tarvio', LAUNCH, '/app')
+    assert.ok(readFileSync(LOGIN_ENTRY, 'utf8').includes(kept))
+  }
+
   const { app, system } = createChromiumShell()
   assert.ok(app.claimScheme('tarvio'))
   assert.doesNotMatch(entry(), /--tarvio-user-data/)
