@@ -82,8 +82,7 @@ function createMethods(dependencies: OrbBridgeDependencies): Record<string, Meth
   const database =
     (method: 'query' | 'run' | 'exec'): Method =>
     ({ orbId, params: { sql, params } }) => {
-      const given = Array.isArray(params) ? params.map(toColumnValue) : []
-      return data.call(orbId, method, textFrom(sql, 'SQL is required'), given)
+      return data.call(orbId, method, textFrom(sql, 'SQL is required'), toColumnValues(params))
     }
   const embed = async (text: string, model?: unknown): Promise<number[]> => {
     if (isText(model)) {
@@ -262,11 +261,18 @@ function textFrom(value: unknown, message: string): string {
   return value
 }
 
+/** One after the other, or by the names that they have in the SQL. */
+function toColumnValues(params: unknown): unknown[] {
+  if (Array.isArray(params)) return params.map((value, index) => toColumnValue(value, index + 1))
+  if (!isRecord(params)) return []
+  return [Object.fromEntries(Object.entries(params).map(([name, value]) => [name, toColumnValue(value, name)]))]
+}
+
 /** SQLite would take an object in the first place for names of parameters, and silently give its place to the next value. */
-function toColumnValue(value: unknown, index: number): unknown {
+function toColumnValue(value: unknown, name: number | string): unknown {
   const isBytes = ArrayBuffer.isView(value) || value instanceof ArrayBuffer
   if (typeof value === 'object' && value !== null && !isBytes) {
-    throw new Error(`Parameter ${index + 1} is a list or an object. Store it as a text, with JSON.stringify`)
+    throw new Error(`Parameter ${name} is a list or an object. Store it as a text, with JSON.stringify`)
   }
   return value ?? null
 }

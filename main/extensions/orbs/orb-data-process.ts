@@ -73,7 +73,11 @@ function sizeOf(row: object): number {
   return Object.values(row).reduce((sum, value) => sum + (value?.length ?? 8), 50)
 }
 
-const prepare = (sql: string) => prepareOnlyStatement(openDatabase(), sql)
+function prepare(sql: string) {
+  const statement = prepareOnlyStatement(openDatabase(), sql)
+  statement.setAllowUnknownNamedParameters(true)
+  return statement
+}
 
 function openVectors(): DatabaseSync {
   if (vectors) return vectors

@@ -119,7 +119,12 @@ test('the database of an orb reaches no other file, and a query without an end h
   ])
   const insert = { sql: 'INSERT INTO roses VALUES (?, ?)', params: ['Ada', null] }
   assert.deepEqual(await call('good', 'db.run', insert), { changes: 1, lastInsertRowid: 1 })
-  assert.deepEqual(await call('good', 'db.query', { sql: 'SELECT * FROM roses' }), [{ name: 'Ada', cut: null }])
+  const named = { sql: 'INSERT INTO roses VALUES (:name, $cut)', params: { name: 'Bea', $cut: 2, unused: 3 } }
+  await call('good', 'db.run', named)
+  assert.deepEqual(await call('good', 'db.query', { sql: 'SELECT * FROM roses' }), [
+    { name: 'Ada', cut: null },
+    { name: 'Bea', cut: 2 },
+  ])
   const tags = { sql: 'UPDATE roses SET name = ? WHERE cut = ?', params: [[], 1] }
   await assert.rejects(call('good', 'db.run', tags), /Parameter 1 is a list/)
   host.uninstall('bad')
