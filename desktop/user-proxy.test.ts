@@ -4,7 +4,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import WebSocket from 'ws'
-import { goThroughProxy, webSocketAgent } from './user-proxy.ts'
+import { goThroughProxy, loginOfProxy, webSocketAgent } from './user-proxy.ts'
 
 test('requests and web sockets go through the proxy of the user, those to this computer do not', async (t) => {
   const own = createServer((_request, response) => response.end('own'))
@@ -36,6 +36,12 @@ test('requests and web sockets go through the proxy of the user, those to this c
 
   const otherKind = () => goThroughProxy({ http_proxy: 'socks5://127.0.0.1:1' })
   assert.doesNotThrow(otherKind, 'a proxy of another kind is no reason not to start')
+})
+
+test('the password for a proxy is for that one only', () => {
+  const environment = { https_proxy: 'http://ada:p%40w%@proxy.test:3128' }
+  assert.deepEqual(loginOfProxy('http://proxy.test:3128', environment), { username: 'ada', password: 'p@w%' })
+  assert.equal(loginOfProxy('http://other.test:3128', environment), undefined)
 })
 
 async function listen(server: Server): Promise<number> {

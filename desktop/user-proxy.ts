@@ -1,4 +1,5 @@
 import type { Agent } from 'node:http'
+import { unescape as decode } from 'node:querystring'
 
 /** Imported, this module would first load all that Node has for the web: 20 ms of every start. */
 const http = process.getBuiltinModule('node:http')
@@ -34,6 +35,13 @@ export function takeProxyOf(terminal: NodeJS.ProcessEnv, environment: NodeJS.Pro
   if (PROXIES.some((name) => environment[name])) return
   for (const name of [...PROXIES, ...EXCEPTIONS]) if (terminal[name]) environment[name] = terminal[name]
   goThroughProxy(environment)
+}
+
+/** For the browsers, which leave it out when they read the environment. */
+export function loginOfProxy(origin: string, environment: NodeJS.ProcessEnv) {
+  const proxies = PROXIES.map((name) => URL.parse(environment[name] ?? ''))
+  const proxy = proxies.find((each) => each?.username && each.origin === origin)
+  return proxy && { username: decode(proxy.username), password: decode(proxy.password) }
 }
 
 /** Web sockets take the same way only with this. */
