@@ -72,6 +72,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   const overlay = openOverlay({
     'tarvio:find-free-orb-id': 'todo-list-2',
     'tarvio:create-tab': { tabId: 'another' },
+    'dori:extract-file-text': 'Monday',
     'tarvio:install-orb': { success: true },
   })
   const { store, link, sentOn, shown, tab } = overlay
@@ -89,6 +90,8 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   await store.getState().createTab()
   assert.equal(store.getState().chatMode, 'code', 'elsewhere')
   store.getState().selectTab(id)
+  const file = { id: 'f', type: 'file' as const, name: 'days.txt', path: '/days.txt', mimeType: 'text/plain', size: 6 }
+  store.getState().addAttachments([file])
   reply = 'READY_TO_GENERATE: A red list.'
   void send('Red')
   while (!store.getState().orbQuestions[0]) await settled()
@@ -106,7 +109,13 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   const [conversation] = sentOn('tarvio:generate-orb')[0] as [{ role: string; content: string }[]]
   assert.deepEqual(
     conversation.map(({ content }) => content),
-    ['A todo list', 'Which colour?', 'Red', 'A red list.', 'Build it.'],
+    [
+      'A todo list',
+      'Which colour?',
+      '[Attached: days.txt]\n<file_content>\nMonday\n</file_content>\n\nRed',
+      'A red list.',
+      'Build it.',
+    ],
   )
   const state = store.getState()
   assert.deepEqual(

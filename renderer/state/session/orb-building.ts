@@ -4,13 +4,15 @@
  */
 import type { StoreApi } from 'zustand'
 import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
+import { withoutLineBreaks } from '../../../window-bridge/one-line.ts'
 import type { ChatMessage, GeneratedOrb, OrbManifest } from '../../../window-bridge/orbs.ts'
 import { sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { isActiveTabBusy, openPanel } from '../session-selectors.ts'
 import type { OrbBuildingActions, SessionState } from '../session-store-types.ts'
-import type { SessionTab, TabMessage } from '../session-tab.ts'
+import { type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeActiveTab, changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
 import { ConversationRules } from './conversation-rules.ts'
@@ -23,7 +25,10 @@ const PROMPT_DELAY_MS = 120
 const READY = /^[^\p{L}\p{N}\n]*READY_TO_GENERATE\b[^\p{L}\p{N}\n]*\n?/mu
 
 type Dependencies = {
-  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'endOrbOrder' | 'findFreeOrbId' | 'installOrb'>
+  tarvio: Pick<
+    TarvioBridge,
+    'designOrb' | 'generateOrb' | 'endOrbOrder' | 'findFreeOrbId' | 'installOrb' | 'extractFileText'
+  >
   persistTabTail: (tabId: string, when?: 'now') => void
   runCompleted: () => void
 }
@@ -110,6 +115,18 @@ export function createSendOrbWish(
     return installation
   }
 
+  /** With the texts of the files that the user has attached. */
+  async function toChatMessage(message: TabMessage): Promise<ChatMessage> {
+    const files = await Promise.all(
+      sentFiles(message).map(async ({ type, name, path }) => {
+        const text = type === 'file' && (await answerOf(tarvio.extractFileText(path)))
+        const title = `[Attached: ${withoutLineBreaks(name)}${text ? '' : ', which you cannot see'}]`
+        return text ? `${title}\n<file_content>\n${withoutClosingTag('file_content', text)}\n</file_content>` : title
+      }),
+    )
+    return { role: message.role as ChatMessage['role'], content: [...files, message.content].join('\n\n') }
+  }
+
   return async (outgoing, ordered) => {
     const tabId = outgoing.before.id
     const isWanted = () => isStillWanted(access, outgoing)
@@ -131,7 +148,7 @@ export function createSendOrbWish(
     /** Nothing when the model asks the user first, or the user wants no orb any more. */
     const design = async (): Promise<ChatMessage[] | undefined> => {
       tell('Thinking...')
-      const wish = wishOf(findTab(access, tabId))
+      const wish = await Promise.all(wishOf(findTab(access, tabId)).map(toChatMessage))
       const reply = await tarvio.designOrb(wish)
       if (!isWanted()) return
       const shown = reply.replace(READY, '').trim()
@@ -182,11 +199,12 @@ export function createSendOrbWish(
   }
 }
 
-function wishOf(tab: SessionTab | undefined): ChatMessage[] {
+function wishOf(tab: SessionTab | undefined): TabMessage[] {
   const messages = tab?.messages ?? []
   const since = messages.slice(messages.findIndex(({ id }) => id === tab?.orbWishAfter) + 1)
-  const isSaid = ({ role, content }: TabMessage) => (role === 'user' || role === 'assistant') && content.trim() !== ''
-  return since.filter(isSaid).map(({ role, content }) => ({ role: role as ChatMessage['role'], content }))
+  const isSaid = (message: TabMessage) => message.content.trim() !== '' || sentFiles(message).length > 0
+  const isOfTalk = ({ role }: TabMessage) => role === 'user' || role === 'assistant'
+  return since.filter((message) => isOfTalk(message) && isSaid(message))
 }
 
 function showAnswer(access: SessionAccess, tabId: string, text: string, fields: Partial<TabMessage>) {
