@@ -1,5 +1,5 @@
 import { AnimatePresence, motion } from 'motion/react'
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import { tab as appearance, TRANSITION } from './motion.ts'
@@ -68,7 +68,9 @@ export function ClosableTabs({
   const close = (id: string) => {
     const index = tabs.findIndex((tab) => tab.id === id)
     const buttons = strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')
-    buttons?.[index + 1 < tabs.length ? index + 1 : index - 1]?.focus()
+    if (strip.current?.contains(document.activeElement)) {
+      buttons?.[index + 1 < tabs.length ? index + 1 : index - 1]?.focus()
+    }
     onClose(id)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -117,6 +119,7 @@ export function ClosableTabs({
                 icon={icons.close}
                 label={`Close ${title}`}
                 tabIndex={id === reachableId ? 0 : -1}
+                onMouseDown={leaveFocusInMessage}
                 onClick={() => close(id)}
               />
             )}
@@ -125,4 +128,9 @@ export function ClosableTabs({
       </AnimatePresence>
     </Strip>
   )
+}
+
+/** Or the next Delete, meant for a letter, would close another tab. */
+function leaveFocusInMessage(press: MouseEvent) {
+  if (document.activeElement instanceof HTMLTextAreaElement) press.preventDefault()
 }

@@ -27,7 +27,11 @@ test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
   await devtools.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
   for (const key of ['Enter', 'Escape']) await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key })
   await devtools.send('Input.insertText', { text: '日本' })
-  await page.getByRole('button', { name: 'New tab' }).click()
+  for (let count = 0; count < 2; count++) await page.getByRole('button', { name: 'New tab', exact: true }).click()
+  await page.getByRole('button', { name: 'Close New Tab' }).first().click()
+  await page.keyboard.press('Delete') // a letter, and not the next tab
+  await page.getByRole('tab').nth(2).waitFor({ state: 'detached' })
+  assert.equal(await page.getByRole('tab').count(), 2)
   await page.reload()
   assert.equal(await field.inputValue(), 'Plan a trip to 日本')
 
