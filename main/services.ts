@@ -68,7 +68,12 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const device = { homeFolder: homedir(), environment: process.env }
   const programs = new LocalPrograms({ ...device, log: (message) => logMain(`[programs] ${message}`) })
   const signIns = new CliSignIns({ ...device, programs })
-  const models = createModelServices({ frame, programs, signIns })
+  const models = createModelServices({
+    frame,
+    programs,
+    signIns,
+    isPicked: (path) => pickedPaths.isPickedPathGranted(path),
+  })
   const { providerManager, customApiStore, ollamaDaemon } = models
   const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
 

@@ -24,6 +24,8 @@ type Dependencies = {
   homeFolder: string
   /** Of the account. */
   userDataRoot: () => string
+  /** Whether the user has just chosen the file; then it may lie anywhere. */
+  isPicked?: ((path: string) => boolean) | undefined
   now: () => number
 }
 
@@ -100,7 +102,8 @@ export class MediaFiles {
     const file = findWrittenName(normalize(path))
     const extension = extname(file).toLowerCase()
     if (!extensions.includes(extension)) return badInput(rules.unsupported(extension))
-    if (!this.#listAllowedFolders(rules).some((folder) => file.startsWith(`${folder}${sep}`))) {
+    const isAllowed = this.#listAllowedFolders(rules).some((folder) => file.startsWith(`${folder}${sep}`))
+    if (!isAllowed && !this.#dependencies.isPicked?.(file)) {
       return badInput(`${subject} path is outside the allowed directories.`)
     }
     try {

@@ -14,6 +14,7 @@ type Dependencies = {
   providerManager: Pick<ProviderManager, 'listProviders'>
   homeFolder: string
   userDataRoot: () => string
+  isPicked?: ((path: string) => boolean) | undefined
   fetch: typeof fetch
   clock?: MediaClock
 }

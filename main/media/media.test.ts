@@ -47,6 +47,7 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
       providerManager: { listProviders: () => own },
       homeFolder,
       userDataRoot: () => join(homeFolder, account),
+      isPicked: (path) => path.includes('chosen'),
       fetch,
       clock,
     })
@@ -228,6 +229,7 @@ test('only recordings and pictures from the user’s own folders are sent', asyn
     [write('Musik/a.MP3'), nobody],
     [write('Downloads/a.aac'), /^Unsupported audio format: \.aac/],
     ['/etc/a.mp3', /outside the allowed directories/],
+    [write('memory-card/chosen.mp3'), nobody],
     [`${homeFolder}/Music/b.mp3`, /^File not found/],
     ['~/Music/a.mp3', /^Audio path must be absolute/],
     [' ', /^Missing audio path/],

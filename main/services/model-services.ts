@@ -25,11 +25,17 @@ import { ModelPricing } from '../providers/usage/model-pricing.ts'
 import { answerUsageRequests } from '../providers/usage/usage-requests.ts'
 import type { ServedPages } from './served-pages.ts'
 
-type Dependencies = { frame: Frame; programs: LocalPrograms; signIns: CliSignIns }
+type Dependencies = {
+  frame: Frame
+  programs: LocalPrograms
+  signIns: CliSignIns
+  /** Whether the user has just chosen the file, as for a chat. */
+  isPicked?: (path: string) => boolean
+}
 
 export type ModelServices = ReturnType<typeof createModelServices>
 
-export function createModelServices({ frame, programs, signIns }: Dependencies) {
+export function createModelServices({ frame, programs, signIns, isPicked }: Dependencies) {
   const { accounts, logMain: log } = frame
   const { system } = frame.shell
 
@@ -72,6 +78,7 @@ export function createModelServices({ frame, programs, signIns }: Dependencies) 
     providerManager,
     homeFolder: homedir(),
     userDataRoot: () => accounts.getAccountUserDataRoot(),
+    isPicked,
     fetch,
   })
 
