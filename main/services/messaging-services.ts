@@ -28,7 +28,7 @@ type Dependencies = Pick<ChatServices, 'tarvioEngine' | 'chatModels'> &
   Pick<ReturnType<typeof createCliChatServices>, 'cliDispatcher'> &
   Pick<ReturnType<typeof createAccountServices>, 'machineToken'> &
   Pick<ChannelServices, 'externalChannels'> &
-  Pick<ModelServices, 'media'> & {
+  Pick<ModelServices, 'media' | 'creditTracker'> & {
     frame: Frame
     programs: LocalPrograms
     documentTexts: DocumentTexts

@@ -8,6 +8,7 @@ import type { DocumentTexts } from '../../attachments/document-texts.ts'
 import { requireRegularFile } from '../../files/regular-file.ts'
 import { isMediaFailure } from '../../media/media-result.ts'
 import type { MediaServices } from '../../media/media-services.ts'
+import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import type { ExternalMediaItem } from '../daemon-contract.ts'
 
 const IMAGE_TYPES: Record<string, string> = {
@@ -28,6 +29,7 @@ export type PreparedExternalMedia = {
 
 type Dependencies = {
   media: Pick<MediaServices, 'canMake'> & { transcription: Pick<MediaServices['transcription'], 'transcribeAudio'> }
+  creditTracker: Pick<CreditTracker, 'beginCall'>
   documentTexts: Pick<DocumentTexts, 'extractFileText'>
   pickedPaths: Pick<PickedPaths, 'grantPickedPath'>
   /** Where the messaging daemon puts what it downloads. */
@@ -83,9 +85,14 @@ async function readImage({ filename, filePath, mimeType }: ReadableItem): Promis
   }
 }
 
-async function transcribe({ filePath }: ReadableItem, { media, log }: Dependencies): Promise<string> {
+async function transcribe({ filePath }: ReadableItem, { media, creditTracker, log }: Dependencies): Promise<string> {
+  const record = creditTracker.beginCall()
   const result = await media.transcription.transcribeAudio({ audioPath: filePath })
-  if (!isMediaFailure(result)) return result.text.trim()
+  if (!isMediaFailure(result)) {
+    const { text, model, providerId, costUsd } = result
+    record({ feature: 'stt', model, providerId, costUsdOverride: costUsd })
+    return text.trim()
+  }
   log(`[external-bridge] a voice note could not be transcribed: ${result.error}`)
   return ''
 }
