@@ -15,6 +15,7 @@ function inWords(event: NormalizedEvent): string {
   if (event.type === 'task_update') return event.message.content.map((block) => JSON.stringify(block)).join()
   if (event.type === 'permission_request') return `may ${event.toolName} ${event.toolInput.command}?`
   if (event.type === 'plan_proposed') return `plan ${event.plan.planMarkdown}`
+  if (event.type === 'error') return event.message
   return event.type
 }
 
@@ -76,6 +77,11 @@ const oddLines = [
       '{"type":"user","message":{"content":[{"type":"tool_result","tool_use_id":"e","content":"No","is_error":true}]}}',
     ],
     shown: ['Edit 0', '{"type":"tool_use","id":"e","name":"Edit","input":{}}', '0 failed: No'],
+  },
+  {
+    rule: 'who is signed out reads where to sign in',
+    lines: ['{"type":"result","is_error":true,"result":"Not logged in · Please run /login"}'],
+    shown: ['Not logged in · Sign in to Claude in Settings > Connections'],
   },
   {
     rule: "what Claude's helpers say is left out",

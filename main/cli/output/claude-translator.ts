@@ -17,6 +17,9 @@ import {
 } from './cli-line.ts'
 
 const NAME = 'claude-code'
+/** In a tab, nobody can run that command. */
+const RUN_LOGIN = 'Please run /login'
+const SIGN_IN = 'Sign in to Claude in Settings > Connections'
 const ALLOW_OR_DENY = [
   { id: 'allow', label: 'Allow', kind: 'allow' },
   { id: 'deny', label: 'Deny', kind: 'deny' },
@@ -225,7 +228,8 @@ export class ClaudeTranslator implements CliTranslator {
     const sessionId = firstText(line.session_id)
     const wasStopped = firstText(line.terminal_reason).startsWith('aborted')
     if (line.is_error === true && !wasStopped) {
-      const message = firstText(line.result, errorTexts(line).join('\n')) || 'Claude Code error'
+      const told = firstText(line.result, errorTexts(line).join('\n')) || 'Claude Code error'
+      const message = this.#forTab ? told.replace(RUN_LOGIN, SIGN_IN) : told
       return [...events, { type: 'error', message, isError: true, ...(sessionId && { sessionId }) }]
     }
     return [
