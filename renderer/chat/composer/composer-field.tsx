@@ -9,6 +9,7 @@ import {
 import { focusHome } from '../../kit/index.ts'
 import { activeTab, openPanel } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
+import { hasRightToLeft } from '../right-to-left.ts'
 import type { MentionRange } from './mentions.ts'
 import { highlightedRow } from './typeahead.ts'
 import { HIGHLIGHTED_ROW_ID } from './typeahead-menu.tsx'
@@ -56,7 +57,7 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
     if (file) void pasteImage(file)
   }
   return (
-    <div className="composer-field">
+    <div className="composer-field" data-right-to-left={hasRightToLeft(text)}>
       {mentions.length > 0 && (
         <div className="composer-mentions" aria-hidden="true">
           {renderOverlayContent(text, mentions)}

@@ -4,6 +4,7 @@ import { appearances, Button, IconButton, icons, useOpenThing } from '../../kit/
 import { isActiveTabBusy } from '../../state/session-selectors.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
+import { hasRightToLeft } from '../right-to-left.ts'
 import { TextWithMentions } from './mention.tsx'
 import { stripMentionsTrailer } from './mentions.ts'
 import { versionsOf } from './message-versions.ts'
@@ -47,11 +48,7 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
               onResent={() => setEditing('no')}
             />
           ) : (
-            text && (
-              <p dir="auto">
-                <TextWithMentions text={text} />
-              </p>
-            )
+            text && <SentText text={text} />
           )}
         </div>
       </div>
@@ -59,6 +56,14 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
     </motion.div>
   )
 })
+
+function SentText({ text }: { text: string }) {
+  return (
+    <p dir="auto" data-right-to-left={hasRightToLeft(text)}>
+      <TextWithMentions text={text} />
+    </p>
+  )
+}
 
 type MessageEditorProps = {
   message: TabMessage
@@ -154,9 +159,7 @@ export function QueuedMessage({ content }: { content: string }) {
   return (
     <motion.div className="sent-row" {...appearances.queuedMessage}>
       <div className="sent-bubble" data-queued="true">
-        <p dir="auto">
-          <TextWithMentions text={stripMentionsTrailer(content)} />
-        </p>
+        <SentText text={stripMentionsTrailer(content)} />
       </div>
     </motion.div>
   )
