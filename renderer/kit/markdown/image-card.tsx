@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import * as icons from '../icons.ts'
+import { decodePath, openAddress } from './open-address.ts'
 import './image-card.css'
 
 type ImageCardProps = { src: string | undefined; alt: string | undefined }
@@ -11,8 +11,7 @@ export function ImageCard({ src, alt }: ImageCardProps) {
   const [made, setMade] = useState<{ src: string; dataUrl: string }>()
   const address = src?.startsWith('data:') ? undefined : src
   const open = () => {
-    if (!address) return
-    withoutWaiting(made?.src === address ? tarvio.openFile(decodePath(address)) : tarvio.openExternal(address))
+    if (address) openAddress(address)
   }
   /** Agents name the pictures that they have made by their place on the disk. */
   const readFile = async (path: string) => {
@@ -44,12 +43,4 @@ export function ImageCard({ src, alt }: ImageCardProps) {
       )}
     </button>
   )
-}
-
-function decodePath(path: string): string {
-  try {
-    return decodeURI(path)
-  } catch {
-    return path
-  }
 }

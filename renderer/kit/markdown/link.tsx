@@ -1,9 +1,9 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
+import { openAddress } from './open-address.ts'
 import './link.css'
 
 type LinkProps = {
-  /** Only web addresses open. */
+  /** Others than those of the web and of what was made for the user do not open. */
   address: string
   children: ReactNode
 }
@@ -11,7 +11,7 @@ type LinkProps = {
 /** Opens outside. The page itself never leaves its place, so this is no link of the browser's. */
 export function Link({ address, children }: LinkProps) {
   const open = () => {
-    if (address) withoutWaiting(tarvio.openExternal(address))
+    if (address) openAddress(address)
   }
   const onKeyDown = ({ key }: KeyboardEvent) => key === 'Enter' && open()
   return (

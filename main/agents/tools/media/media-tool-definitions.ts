@@ -63,7 +63,7 @@ export const MEDIA_TOOL_DEFINITIONS = {
   },
   video_generate: {
     description:
-      'Generate a 4–8 second video from a text prompt using Google Veo. Long-running (~30–120s). Returns the saved file path. If one was ordered and never arrived, order it with exactly the same prompt and settings: it is paid for, and comes then.',
+      'Generate a 4–8 second video from a text prompt using Google Veo. Long-running (~30–120s). Returns the saved file path. The user can open it where your reply says [watch it](<path>). If one was ordered and never arrived, order it with exactly the same prompt and settings: it is paid for, and comes then.',
     parameters: {
       prompt: { type: 'string' },
       duration_seconds: { type: 'number', description: '4 / 6 / 8. Default 8.' },
