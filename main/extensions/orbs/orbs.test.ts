@@ -186,9 +186,13 @@ test('a redirect leads no further than the manifest allows, and takes no secret 
   const server = createServer(({ url, headers }, response) => {
     if (url === '/away') response.writeHead(302, { location: `http://localhost:${port}/secret` }).end()
     else
-      response
-        .setHeader('content-type', 'application/json')
-        .end(JSON.stringify({ rose: 1, key: headers.authorization ?? headers['x-api-key'] }))
+      response.setHeader('content-type', 'application/json').end(
+        JSON.stringify({
+          rose: 1,
+          key: headers.authorization ?? headers['x-api-key'],
+          type: headers['content-type'],
+        }),
+      )
   }).listen(0, '127.0.0.1')
   t.after(() => server.close())
   await new Promise((resolve) => server.once('listening', resolve))
@@ -198,6 +202,8 @@ test('a redirect leads no further than the manifest allows, and takes no secret 
   assert.partialDeepStrictEqual(await get('/'), { status: 200, data: { rose: 1 } })
   await assert.rejects(get('/away'), /Network access to localhost is not permitted/)
   install('free')
+  const posted = { url: `http://127.0.0.1:${port}/`, options: { method: 'POST', body: { rose: 1 } } }
+  assert.partialDeepStrictEqual(await call('free', 'network.fetch', posted), { data: { type: 'application/json' } })
   const options = { headers: { Authorization: 'Bearer secret', 'X-Api-Key': 'secret' } }
   const answer = await call('free', 'network.fetch', { url: `http://127.0.0.1:${port}/away`, options })
   assert.deepEqual((answer as { data: object }).data, { rose: 1 })
