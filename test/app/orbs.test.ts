@@ -30,7 +30,7 @@ const TODO_PAGE = `<!doctype html><html><head><style>body { color: white }</styl
   show()
 </script></body></html>`
 const TODO = {
-  manifest: createOrbManifest({ id: 'todo', name: 'My todos', permissions: { database: true } }),
+  manifest: createOrbManifest({ id: 'todo', name: 'My todos', permissions: { database: true, screen_access: true } }),
   panel_html: TODO_PAGE,
   icon_svg: '<svg viewBox="0 0 24 24"><style>body { display: none }</style><circle cx="12" cy="12" r="8"/></svg>',
 }
@@ -65,6 +65,11 @@ test('a template becomes an orb that keeps what is entered, also over a restart'
   await page.getByText('Whose tasks?').waitFor()
   await page.getByRole('textbox').fill('Only mine')
   await page.keyboard.press('Enter')
+  const question = page.getByRole('alertdialog', { name: 'Install My todos?' })
+  await question.waitFor()
+  await page.keyboard.type('And mine') // whoever was writing writes on
+  assert.equal(await page.getByRole('textbox').inputValue(), 'And mine')
+  await question.getByRole('button', { name: 'Install' }).click()
 
   const orb = page.frameLocator('iframe[title="My todos"]')
   const task = orb.getByRole('textbox', { name: 'Task' })
