@@ -245,10 +245,12 @@ function idFor({ id, name }: OrbManifest): string {
 }
 
 function endOrbWish(access: SessionAccess, tabId: string) {
-  const { activeTabId, setChatMode } = access.getState()
-  const chatMode = findTab(access, tabId)?.chatModeBeforeOrb ?? 'chat'
-  changeTab(access, tabId, () => ({ orbWishAfter: undefined, lastHandledChatMode: chatMode }))
-  if (tabId === activeTabId) setChatMode(chatMode)
+  const { activeTabId, chatMode, setChatMode } = access.getState()
+  const { chatModeBeforeOrb = 'chat', lastHandledChatMode } = findTab(access, tabId) ?? {}
+  changeTab(access, tabId, () => ({ orbWishAfter: undefined }))
+  if (lastHandledChatMode !== 'build') return // the user has chosen another since
+  changeTab(access, tabId, () => ({ lastHandledChatMode: chatModeBeforeOrb }))
+  if (tabId === activeTabId && chatMode === 'build') setChatMode(chatModeBeforeOrb)
 }
 
 /** In place of the chat card: both do not fit into the window. */
