@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { extname, join, sep } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { DevTools, PageFile } from '../desktop-shell.ts'
+import { answerLogins } from '../proxy-login.ts'
 
 /** Exists nowhere else: the host answers it itself, so there is no port and no other program can reach the pages. */
 export const PAGE_ORIGIN = 'http://tarvio.localhost'
@@ -65,8 +66,11 @@ export async function answerPageRequests({ page, frameId, read, mayNavigate }: O
     { urlPattern: `${PAGE_ORIGIN}/*` },
     { urlPattern: `${ATTACHMENT_SCHEME}//*` },
     { urlPattern: '*', resourceType: 'Document' },
+    // The browser would ask the user for the password of the proxy, at each start.
+    ...['XHR', 'Fetch'].map((resourceType) => ({ urlPattern: 'https://*', resourceType })),
   ]
-  await page.send('Fetch.enable', { patterns })
+  answerLogins(page, 'Default')
+  await page.send('Fetch.enable', { patterns, handleAuthRequests: true })
 }
 
 type ReadAttachment = (url: string) => Promise<PageFile>

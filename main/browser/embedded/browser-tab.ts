@@ -3,7 +3,7 @@
  * that may hang or be gone. No call waits for ever: neither an endless script nor a dialog stops the agent.
  */
 import type { AgentBrowser, AgentPage, Off } from '../../../desktop/desktop-shell.ts'
-import { loginOfProxy } from '../../../desktop/user-proxy.ts'
+import { answerLogins } from '../../../desktop/proxy-login.ts'
 import type { BrowserTabInfo } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { fileAddressOf } from '../file-address.ts'
@@ -42,7 +42,6 @@ export class DownloadError extends Error {}
 
 type Frame = { id: string; parentId?: string; loaderId: string }
 type PausedRequest = { requestId: string; request: { url: string } }
-type LoginRequest = PausedRequest & { authChallenge: { source?: 'Server' | 'Proxy'; origin: string } }
 type HistoryEntry = { id: number; url: string; title: string }
 type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
 type CallResult = {
@@ -108,13 +107,7 @@ export class BrowserTab {
     page.on('closed', () => this.#setLoading(false))
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
     this.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerRequest(request))
-    const signedIn = new Set<string>() // a password that is wrong would be asked for again and again
-    this.on('Fetch.authRequired', ({ requestId, authChallenge: { source, origin } }: LoginRequest) => {
-      const login = source === 'Proxy' && !signedIn.has(requestId) && loginOfProxy(origin, process.env)
-      signedIn.add(requestId)
-      const authChallengeResponse = login ? { response: 'ProvideCredentials', ...login } : { response: 'CancelAuth' }
-      page.devtools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {}) // it was left meanwhile
-    })
+    answerLogins(page.devtools, 'CancelAuth')
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(true)
     })
