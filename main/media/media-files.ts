@@ -66,7 +66,8 @@ export class MediaFiles {
 
   async hasRoom({ userDataRoot }: Pick<NewMediaFile, 'userDataRoot'>): Promise<boolean> {
     const disk = await statfs(userDataRoot).catch(() => null)
-    return !disk || disk.bavail * disk.bsize >= MIN_FREE_BYTES
+    // Some file systems tell nothing of their size.
+    return !disk?.blocks || disk.bavail * disk.bsize >= MIN_FREE_BYTES
   }
 
   async writeMediaFile({

@@ -102,7 +102,7 @@ test('each medium finds the key that can make it', () => {
 
 test('a picture is drawn, changed and paid for, also when the default model has gone', async (t) => {
   const { outside, tools, recorded } = await openStudio(t, [openAi])
-  t.mock.method(promises, 'statfs', async () => ({ bavail: 10, bsize: 4_096 }))
+  t.mock.method(promises, 'statfs', async () => ({ blocks: 1_000, bavail: 10, bsize: 4_096 }))
   syncBuiltinESMExports()
   assert.match(`${(await tools.image_generate({ prompt: 'x' }))['error']}`, /^The disk is full, so nothing was ordered/)
   t.mock.restoreAll()
