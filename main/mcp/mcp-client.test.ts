@@ -45,7 +45,7 @@ for (const { kind, transport } of connections) {
     t.after(server.stop)
     const { client, logged } = createClient()
     t.after(() => client.closeAll())
-    await client.connect('a', { transport, url: `${server.url}?key=secret`, authToken: 'token' })
+    await client.connect('a', { transport, url: `${server.url}?key=secret`, authToken: 'Bearer token' })
     const echo = async (text: string) =>
       assert.partialDeepStrictEqual(await client.callTool('a', 'echo', { text }), { content: [{ text }] })
     await echo('first')

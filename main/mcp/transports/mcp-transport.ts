@@ -62,6 +62,7 @@ function withCare({ url, headers = {}, authToken = '' }: McpAddress, services: T
 
 function buildMcpAuthHeaders({ headers, authToken }: McpAddress): Headers {
   const all = new Headers(headers)
-  if (authToken) all.set('Authorization', `Bearer ${authToken}`)
+  // Many services show the whole header to be copied.
+  if (authToken) all.set('Authorization', `Bearer ${authToken.replace(/^Bearer\s+/i, '')}`)
   return all
 }
