@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -70,7 +71,10 @@ test("the tabs of the user's own browser are there for a prompt, and the chat wo
     }
   }
   await findTab()
+  const manifest = join(extension, 'manifest.json')
+  writeFileSync(manifest, readFileSync(manifest, 'utf8').replace('1.0.0', '1.0.1')) // as an update of the app does
   assert.deepEqual(await page.evaluate(() => tarvio.reconnectChromeBridge()), { connected: true })
+  await device.waitForLog('1.0.1')
   const { tabId } = await findTab()
   const text = await page.evaluate((id) => tarvio.readTab(id), tabId)
   assert.partialDeepStrictEqual(text, { text: 'All of them red', truncated: false })

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
@@ -11,6 +11,9 @@ declare const chrome: { tabs: { discard: (id: number) => Promise<unknown> } }
 export function startUsersBrowser(home: string, extension: string, address: string): ChildProcess {
   const flags = ['--headless=new', '--no-sandbox', '--no-first-run', '--disable-gpu', '--remote-debugging-port=0']
   const profile = locateProfile(home)
+  const preferences = { extensions: { ui: { developer_mode: true } } } // nobody can load an extension from a folder without it
+  mkdirSync(join(profile, 'Default'), { recursive: true })
+  writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
   return spawn(
     findInstalledBrowser()!,
     [...flags, `--load-extension=${extension}`, `--user-data-dir=${profile}`, address],

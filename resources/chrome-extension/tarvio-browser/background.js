@@ -1,5 +1,6 @@
 /** Keeps the way to the app open, and answers what it asks. */
 import { COMMANDS } from './commands.js'
+import { followUpdate } from './updates.js'
 
 const HOST = 'com.tarvio.browser'
 const ASK_AGAIN_MS = 3_000
@@ -23,7 +24,8 @@ function connect(port, token) {
   const opened = new WebSocket(`ws://127.0.0.1:${port}/?token=${encodeURIComponent(token)}`)
   socket = opened
   const send = (message) => opened.readyState === WebSocket.OPEN && opened.send(JSON.stringify(message))
-  opened.onopen = () =>
+  opened.onopen = () => {
+    void followUpdate()
     send({
       type: 'hello',
       browserName: browserName(),
@@ -31,6 +33,7 @@ function connect(port, token) {
       extensionId: chrome.runtime.id,
       capabilities: Object.keys(COMMANDS),
     })
+  }
   opened.onmessage = async ({ data }) => {
     const { type, commandId, method, params } = JSON.parse(data)
     if (type !== 'command') return
