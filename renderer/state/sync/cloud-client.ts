@@ -36,6 +36,8 @@ export class CloudClient implements CloudPush {
   #chatsWait = true
   #isQuiet = false
   #settingsChangedAt = 0
+  /** Answers whether it could. */
+  #takeOverAgents: (userId: string) => Promise<boolean> = async () => true
 
   constructor(requests: CloudRequests, openStorage: OpenStorage) {
     this.#requests = requests
@@ -133,6 +135,11 @@ export class CloudClient implements CloudPush {
 
   // ---- sending
 
+  /** A row is sent whole: what others have changed of the agent meanwhile has to stand in it. */
+  beforeSendingAgents(takeOver: (userId: string) => Promise<boolean>): void {
+    this.#takeOverAgents = takeOver
+  }
+
   #flushSoon(resource: SyncResource | 'settings', afterMs = DEBOUNCE_MS) {
     clearTimeout(this.#timers.get(resource))
     this.#timers.set(
@@ -158,8 +165,9 @@ export class CloudClient implements CloudPush {
   }
 
   async #flushAgents() {
-    if (!this.#user) return
+    if (!this.#user?.isSignedIn) return
     const { id, waiting } = this.#user
+    if (waiting.agents.length === 0 || !(await this.#takeOverAgents(id))) return
     const rows = waiting.agents.filter((row) => !this.#underWay.has(row))
     for (const row of rows) this.#underWay.add(row)
     // A thousand at once would take a slow line too long, each time anew.

@@ -50,20 +50,25 @@ export class CloudPull {
       this.#pullResource(userId, resource, lastSeen[resource] ?? 0, (items) => apply(items.filter(isRow)))
     await Promise.all([
       pull('chats', isChatRow, (rows) => this.#applyChats(rows)),
-      pull('agents', isAgentRow, (rows) => this.#applyAgents(rows)),
+      this.pullAgents(userId),
       pull('skills', isSkillRow, (rows) => this.#applySkills(rows)),
       pull('memories', isMemoryRow, (rows) => this.#applyMemories(rows)),
       this.#pullSettings(userId),
     ])
   }
 
-  /** Nothing counts as seen until all pages have come and were stored: the next start asks for the same again. */
+  async pullAgents(userId: string): Promise<boolean> {
+    const { agents = 0 } = await this.#dependencies.bridge.syncStateGetAllLastSeen()
+    return this.#pullResource(userId, 'agents', agents, (rows) => this.#applyAgents(rows.filter(isAgentRow)))
+  }
+
+  /** Answers whether all pages came. Until they were stored, too, nothing counts as seen: the next start asks again. */
   async #pullResource(
     userId: string,
     resource: SyncResource & SyncKind,
     since: number,
     apply: (items: unknown[]) => unknown,
-  ) {
+  ): Promise<boolean> {
     const { requests, client, bridge } = this.#dependencies
     let newest = since
     let isStored = true
@@ -71,7 +76,7 @@ export class CloudPull {
     for (let page = 0; page < MAX_PAGES; page++) {
       const place: string = cursor === null ? '' : `&cursor=${encodeURIComponent(cursor)}`
       const reply = await requests.getJson(userId, `/sync/${resource}?since=${since}${place}`)
-      if (reply?.ok !== true || !Array.isArray(reply.items) || client.user?.id !== userId) return
+      if (reply?.ok !== true || !Array.isArray(reply.items) || client.user?.id !== userId) return false
       const items: unknown[] = reply.items
       try {
         await apply(items)
@@ -87,6 +92,7 @@ export class CloudPull {
       if (cursor === null) break
     }
     if (isStored && newest > since) await bridge.syncStateSetLastSeen(resource, newest)
+    return true
   }
 
   async #pullSettings(userId: string) {
@@ -121,12 +127,14 @@ export class CloudPull {
     for (const given of rows) {
       const row = leadMs > 0 && isNumber(given.updated_at) ? { ...given, updated_at: given.updated_at + leadMs } : given
       const waiting = client.user?.waiting
-      if (!waiting || waiting.outdates(row)) continue
+      if (!waiting) continue
       const wasSentFromHere = await waiting.wasSentFromHere(row)
-      const { ok } = await bridge.syncApplyAgent(row, wasSentFromHere)
+      const combined = await waiting.combine(row, wasSentFromHere)
+      if (!combined) continue
+      const { ok } = await bridge.syncApplyAgent(combined, wasSentFromHere)
       if (!ok) refused++ // as on a full disk
       if (!ok || wasSentFromHere) continue
-      waiting.forgetAgent(row)
+      await waiting.noteTaken(row, combined)
       isNews = true
     }
     if (isNews) agentsChanged()

@@ -300,6 +300,31 @@ test('what this computer has sent itself only brings its new time, and a deletio
   assert.ok(worker.of('ada').agents.get('gone')?.deleted_at)
 })
 
+test('of an agent that two computers change, each keeps what the other has done, offline or while both run', async () => {
+  const computer = createComputer()
+  const { agents } = worker.of('ada')
+  const page = computer.open()
+  await page.start()
+  await pushed(page, agent('bob', { config: '{"goal":"Cook","schedule":""}' }))
+  await page.client.flushAll()
+  const elsewhere = (changes: Partial<AgentSyncRow>) =>
+    agents.set('bob', { ...agents.get('bob')!, ...changes, updated_at: Date.now() })
+
+  elsewhere({ config: '{"goal":"Cook","schedule":"0 9 * * *"}' })
+  await pushed(page, agent('bob', { name: 'Bobby', config: '{"goal":"Cook","schedule":""}' }))
+  await page.client.flushAll()
+  const both = { name: 'Bobby', config: '{"goal":"Cook","schedule":"0 9 * * *"}' }
+  assert.partialDeepStrictEqual([agents.get('bob'), page.sentOn('sync:apply-agent').at(-1)![0]], [both, both])
+
+  const offline = computer.open()
+  await pushed(offline, agent('bob', { ...both, role: 'Cooks' }))
+  elsewhere({ name: 'Robert', model: 'm' })
+  const next = computer.open()
+  await next.start()
+  const all = { ...both, name: 'Robert', model: 'm', role: 'Cooks' }
+  assert.partialDeepStrictEqual([agents.get('bob'), next.sentOn('sync:apply-agent').at(-1)![0]], [all, all])
+})
+
 test('settings from the cloud take the place of older ones, only where they make sense, and are not sent back', async () => {
   const computer = createComputer()
   const extra = { tabs: null, assistantMode: 'agent', chatMode: 'build', ghostMode: true, preferredModel: 'm' }

@@ -44,8 +44,9 @@ export class CloudSync {
 
   /** Also while there is no connection: what changes then waits. */
   follow(): void {
-    const { client, settings, bridge } = this.#dependencies
+    const { client, pull, settings, bridge } = this.#dependencies
     this.#isFollowing = true
+    client.beforeSendingAgents((userId) => pull.pullAgents(userId))
     const userKnown = bridge.syncUserId().then((userId) => {
       if (userId && !client.user) client.openUser(userId)
     })

@@ -1,10 +1,11 @@
 /**
  * A user's changes of agents and settings that the cloud has not taken yet. They outlive the page, and so get there also after
- * an outage or when the app ends at once.
+ * an outage or when the app ends at once. Of an agent that was changed elsewhere meanwhile, they change only what they are about.
  */
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, mapOf } from '../../../window-bridge/shapes.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
+import { combineAgentRows, digestAgentRow } from './agent-parts.ts'
 import { isAgentRow, isSettingsRecord, type SyncSettingsRecord } from './rows.ts'
 
 export const WAITING_KEY = 'tarvio-sync-waiting'
@@ -20,8 +21,8 @@ export class WaitingChanges {
   readonly #openStorage: OpenStorage
   readonly #key: string
   readonly #agents: Map<string, AgentSyncRow>
-  /** By agent, what this device has sent of it last: the cloud sends it back with another time. */
-  readonly #sent: Map<string, string>
+  /** By agent, the digest of what this device has last sent or taken over: what differs from it was changed since. */
+  readonly #shared: Map<string, string>
   #settings: SyncSettingsRecord | null
   #settingsSeenAt: number
   /** Only a user whom the cloud knows has changes that get there one day. */
@@ -35,10 +36,10 @@ export class WaitingChanges {
     this.#key = `${WAITING_KEY}:${userId}`
     const stored = this.#read()
     this.#isStored = stored !== null
-    const { agents, sent, settings, settingsSeenAt } = stored ?? {}
+    const { agents, shared, settings, settingsSeenAt } = stored ?? {}
     const rows = Array.isArray(agents) ? agents.filter(isAgentRow) : []
     this.#agents = new Map(rows.map((row) => [row.agent_id, row]))
-    this.#sent = new Map(Object.entries(isDigests(sent) ? sent : {}))
+    this.#shared = new Map(Object.entries(isDigests(shared) ? shared : {}))
     this.#settings = isSettingsRecord(settings) ? settings : null
     this.#settingsSeenAt = isNumber(settingsSeenAt) ? settingsSeenAt : 0
   }
@@ -67,27 +68,38 @@ export class WaitingChanges {
     this.#write()
   }
 
-  /** Whether what waits here will take this row's place in the cloud. */
-  outdates({ agent_id: id, updated_at: updatedAt }: AgentSyncRow): boolean {
-    const waiting = this.#agents.get(id)
-    return waiting !== undefined && !(waiting.updated_at < updatedAt)
-  }
-
   async noteSent(rows: AgentSyncRow[]): Promise<void> {
-    const digests = await Promise.all(rows.map(digestOf))
-    for (const [index, { agent_id: id }] of rows.entries()) this.#sent.set(id, digests[index]!)
+    const digests = await Promise.all(rows.map(digestAgentRow))
+    for (const [index, { agent_id: id }] of rows.entries()) this.#shared.set(id, digests[index]!)
     this.#write()
   }
 
+  /** The cloud sends back what it was sent, with another time. */
   async wasSentFromHere(row: AgentSyncRow): Promise<boolean> {
-    return this.#sent.get(row.agent_id) === (await digestOf(row))
+    return this.#shared.get(row.agent_id) === (await digestAgentRow(row))
   }
 
-  /** Somebody else has changed it since. Were it changed back there, that would be news. */
-  forgetAgent(row: AgentSyncRow): void {
+  /** What the row makes of the agent, with what was changed here since; null where that takes the row's place. */
+  async combine(row: AgentSyncRow, wasSentFromHere: boolean): Promise<AgentSyncRow | null> {
+    const waiting = this.#agents.get(row.agent_id)
+    if (wasSentFromHere) return waiting ? null : row
+    const shared = this.#shared.get(row.agent_id)
+    // Nothing that was done here is missing in it, whatever the clocks say.
+    if (shared && !waiting) return { ...row, updated_at: Math.max(row.updated_at || 0, Date.now()) }
+    if (shared && waiting && !waiting.deleted_at && !row.deleted_at) return combineAgentRows(waiting, row, shared)
+    return waiting && !(waiting.updated_at < row.updated_at) ? null : row
+  }
+
+  /** The agent is here as the two were combined. What is not in the row goes on waiting. */
+  async noteTaken(row: AgentSyncRow, combined: AgentSyncRow): Promise<void> {
     const { agent_id: id } = row
-    const wasWaiting = !this.outdates(row) && this.#agents.delete(id)
-    if (this.#sent.delete(id) || wasWaiting) this.#write()
+    await this.noteSent([row])
+    const isInCloud = !this.#agents.has(id) || (await this.wasSentFromHere(combined))
+    const waiting = this.#agents.get(id)
+    if (!waiting || waiting.updated_at > combined.updated_at) return // it was changed again meanwhile
+    if (isInCloud) this.#agents.delete(id)
+    else this.#agents.set(id, combined)
+    this.#write()
   }
 
   get settings(): SyncSettingsRecord | null {
@@ -141,7 +153,7 @@ export class WaitingChanges {
     try {
       const stored = {
         agents: this.agents,
-        sent: Object.fromEntries(this.#sent),
+        shared: Object.fromEntries(this.#shared),
         settings: this.#settings,
         settingsSeenAt: this.#settingsSeenAt,
       }
@@ -159,11 +171,3 @@ export class WaitingChanges {
 }
 
 const isDigests = mapOf(isText, isText)
-
-/** Of all but its times. */
-async function digestOf(row: AgentSyncRow): Promise<string> {
-  const { name, role, system_prompt: prompt, model, permissions, config, deleted_at: deletedAt } = row
-  const content = [name, role, prompt, model, permissions, config, deletedAt]
-  const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(content)))
-  return btoa(String.fromCharCode(...new Uint8Array(bytes)))
-}
