@@ -9,7 +9,7 @@ import { answerOrb } from './orb-messages.ts'
 import './orb-panel-view.css'
 
 /** In a second. One that says more keeps the whole overlay from its work, and the user from closing it. */
-const MAX_MESSAGES = 10_000
+const MAX_MESSAGES = 30_000
 
 type OrbPanelViewProps = { orbId: string; onClose: () => void }
 
