@@ -37,6 +37,20 @@ export function takeProxyOf(terminal: NodeJS.ProcessEnv, environment: NodeJS.Pro
   goThroughProxy(environment)
 }
 
+/** Whether the user has said which way programs are to take. */
+export function namesWayToWeb(environment: NodeJS.ProcessEnv): boolean {
+  return [...PROXIES, ...EXCEPTIONS].some((name) => environment[name])
+}
+
+/** The one before no longer counts. */
+export function changeProxyTo(proxy: NodeJS.ProcessEnv, environment: NodeJS.ProcessEnv) {
+  const earlier = PROXIES.find((name) => environment[name])
+  // Without a new one, Node would keep it.
+  if (earlier) goThroughProxy({ [earlier]: environment[earlier], no_proxy: EVERYWHERE })
+  for (const name of [...PROXIES, ...EXCEPTIONS]) delete environment[name]
+  takeProxyOf(proxy, environment)
+}
+
 /** For the browsers, which leave it out when they read the environment. */
 export function loginOfProxy(origin: string, environment: NodeJS.ProcessEnv) {
   const proxies = PROXIES.map((name) => URL.parse(environment[name] ?? ''))

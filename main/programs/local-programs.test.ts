@@ -59,7 +59,7 @@ test("an app that the desktop has opened takes over the PATH and the proxy of th
   assert.equal(environment.CURL_CA_BUNDLE, '/of/fish.pem')
 })
 
-test('an app that the desktop has opened takes over the proxy that the user has set for the desktop', async () => {
+test('an app that the desktop has opened goes through the proxy that the user has set for the desktop, as long as it is there', async () => {
   const listed = [
     " ignore-hosts ['localhost', '*.example.com']",
     " mode 'manual'",
@@ -68,20 +68,27 @@ test('an app that the desktop has opened takes over the proxy that the user has 
     ".https host ''",
     '.https port 0',
   ]
-  addProgram('path/gsettings', listed.map((setting) => `echo "org.gnome.system.proxy${setting}"`).join('\n'))
+  const off = join(folder, 'off')
+  const list = listed.map((setting) => `echo "org.gnome.system.proxy${setting}"`).join('; ')
+  const monitor = `until [ -e '${off}' ]; do sleep 0.05; done; echo "mode: 'none'"`
+  addProgram('path/gsettings', `if [ "$1" = monitor ]; then ${monitor}; elif ! [ -e '${off}' ]; then ${list}; fi`)
   after(() => goThroughProxy({}))
-  const environment = {
+  const environment: NodeJS.ProcessEnv = {
     PATH: `${join(folder, 'path')}:/usr/bin:/bin`,
     HOME: folder,
     SHELL: addProgram('fish', 'eval "$2"'),
     XDG_CURRENT_DESKTOP: 'ubuntu:GNOME',
   }
-  await new LocalPrograms({ homeFolder: folder, environment, log: () => {} }).takeSettingsOfTerminal()
+  const started = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
+  after(() => started.close())
+  await started.takeSettingsOfTerminal()
   assert.partialDeepStrictEqual(environment, {
     http_proxy: 'http://of.gnome:3128',
     https_proxy: 'http://of.gnome:3128',
     no_proxy: 'localhost,*.example.com,localhost,127.0.0.1,::1,[::1]',
   })
+  writeFileSync(off, '')
+  while (environment.http_proxy) await wait(20)
 })
 
 test('a script finds the interpreter that lies beside it', async () => {

@@ -7,8 +7,9 @@ import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import timers from 'node:timers/promises'
 import { proxyOfGnome } from '../../desktop/linux/gnome-proxy.ts'
 import { takeCertificatesOf } from '../../desktop/user-certificates.ts'
-import { takeProxyOf } from '../../desktop/user-proxy.ts'
-import { type ProgramResult, runProgram } from './run-program.ts'
+import { changeProxyTo, namesWayToWeb, takeProxyOf } from '../../desktop/user-proxy.ts'
+import { type ProgramResult, runProgram, stopProcessGroup } from './run-program.ts'
+import { spawnWithApp } from './spawn-with-app.ts'
 
 /** Where their installers put them, the preferred one first. */
 const KNOWN_FOLDERS: Record<string, string[]> = {
@@ -30,6 +31,7 @@ const LOGIN_SHELL_TIMEOUT_MS = 5_000
 const START_SHELL_TIMEOUT_MS = 60_000
 /** Others may hold settings of GNOME that nothing uses any more. */
 const DESKTOPS_WITH_GNOME_SETTINGS = /gnome|cinnamon|unity|pantheon/i
+const DESKTOP_PROXY = 'org.gnome.system.proxy'
 const START_MARK = 'tarvio-environment' // what the user's start-up files print stands around it
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; log: (message: string) => void }
@@ -83,10 +85,29 @@ export class LocalPrograms {
     environment.PATH = [...new Set(folders)].join(delimiter)
     takeCertificatesOf(terminal, environment)
     takeProxyOf(terminal, environment)
-    if (!DESKTOPS_WITH_GNOME_SETTINGS.test(environment.XDG_CURRENT_DESKTOP ?? '')) return
-    const settings = ['list-recursively', 'org.gnome.system.proxy']
-    const { output } = await this.run('gsettings', settings, LOGIN_SHELL_TIMEOUT_MS)
-    takeProxyOf(proxyOfGnome(output), environment)
+    const hasGnomeSettings = DESKTOPS_WITH_GNOME_SETTINGS.test(environment.XDG_CURRENT_DESKTOP ?? '')
+    if (!hasGnomeSettings || namesWayToWeb(environment)) return
+    await this.#takeProxyOfDesktop()
+    this.#followDesktop()
+  }
+
+  async #takeProxyOfDesktop() {
+    const { output } = await this.run('gsettings', ['list-recursively', DESKTOP_PROXY], LOGIN_SHELL_TIMEOUT_MS)
+    changeProxyTo(proxyOfGnome(output), this.#dependencies.environment)
+  }
+
+  /** Laptops leave the company, where the user then turns its proxy off. */
+  #followDesktop() {
+    const { environment } = this.#dependencies
+    const { signal } = this.#quit
+    if (signal.aborted) return
+    const monitor = spawnWithApp('gsettings', ['monitor', DESKTOP_PROXY], {
+      env: environment,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    monitor.on('error', () => {}) // too many files are open
+    monitor.stdout?.on('data', () => this.#takeProxyOfDesktop())
+    signal.addEventListener('abort', () => stopProcessGroup(monitor))
   }
 
   /** Runs a program to its end, without input. No shell reads its arguments. */
