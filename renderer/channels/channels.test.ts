@@ -107,7 +107,14 @@ test('a transcript reads as the chat that it was', () => {
   ])
   assert.equal(answers!.blocks!.map(({ text }) => text).join(''), answers!.content)
   assert.deepEqual(
-    extractAgentDmMeta([said('user', 'a', { timestamp: 9 }), said('assistant', 'b', { timestamp: 7 })]),
+    extractAgentDmMeta(
+      [
+        said('user', 'a', { timestamp: 9 }),
+        said('assistant', 'b', { timestamp: 7 }),
+        said('user', 'by a clock that was ahead', { timestamp: 99 }),
+      ],
+      10,
+    ),
     {
       lastMessageAt: 9,
       lastAgentMessageAt: 7,

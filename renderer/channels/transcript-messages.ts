@@ -171,10 +171,11 @@ const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 /** 0 where nothing was. */
 export type AgentDmMeta = { lastMessageAt: number; lastAgentMessageAt: number }
 
-export function extractAgentDmMeta(lines: AgentTranscriptLine[]): AgentDmMeta {
+export function extractAgentDmMeta(lines: AgentTranscriptLine[], now = Date.now()): AgentDmMeta {
   const newest = (messages: ChatPageMessage[]) =>
     messages.reduce((latest, { timestamp }) => Math.max(latest, timestamp), 0)
-  const messages = transcriptToMessages(lines)
+  // What a wrong clock has dated ahead would be new until that day, however often it is read.
+  const messages = transcriptToMessages(lines).filter(({ timestamp }) => timestamp <= now)
   return {
     lastMessageAt: newest(messages),
     lastAgentMessageAt: newest(messages.filter(({ isUser }) => !isUser)),
