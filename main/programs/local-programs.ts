@@ -92,8 +92,8 @@ export class LocalPrograms {
   }
 
   async #takeProxyOfDesktop() {
-    const { output } = await this.run('gsettings', ['list-recursively', DESKTOP_PROXY], LOGIN_SHELL_TIMEOUT_MS)
-    changeProxyTo(proxyOfGnome(output), this.#dependencies.environment)
+    const settings = await this.run('gsettings', ['list-recursively', DESKTOP_PROXY], LOGIN_SHELL_TIMEOUT_MS)
+    if (settings.ok) changeProxyTo(proxyOfGnome(settings.output), this.#dependencies.environment)
   }
 
   /** Laptops leave the company, where the user then turns its proxy off. */
