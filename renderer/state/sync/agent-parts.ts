@@ -4,7 +4,8 @@ import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 
 const PARTS = [
   ['name'],
-  ['role', 'system_prompt', 'goal', 'promptToFollow', 'isManager', 'permissions'],
+  ['role', 'system_prompt', 'goal', 'promptToFollow'],
+  ['permissions'],
   ['model', 'adapterType'],
   ['orgId', 'divisionId', 'departmentId', 'sectionId'],
   ['schedule', 'triggers', 'frequencyMode', 'cronPaused'],
