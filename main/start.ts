@@ -1,6 +1,7 @@
 /** Settles what role this process plays and gives it what every role needs; then the tool mode or the app takes over. */
 import { homedir } from 'node:os'
 import { createShell } from '../desktop/create-shell.ts'
+import { notifyOfFailedStart } from '../desktop/linux/start-notice.ts'
 import { AccountProfiles } from './app/accounts/account-profiles.ts'
 import { createAttempt } from './app/attempt.ts'
 import type { Frame } from './app/frame.ts'
@@ -30,6 +31,7 @@ start(frame).catch(fail)
 function fail(error: Error): never {
   logMain(`[app] start failed: ${error.stack}`)
   console.error(error.message)
+  if (mode === 'desktop') notifyOfFailedStart(error.message)
   process.exit(1)
 }
 

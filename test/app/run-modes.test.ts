@@ -108,8 +108,12 @@ test('without a folder for its data the app says so and ends, with windows or wi
     assert.match(error, /^Tarvio cannot write to its data folder .*\n$/)
   }
   writeFileSync(join(device.home, '.tarvio'), '')
-  const { error } = await device.launch().ended
+  const notice = join(device.home, 'notice')
+  writeFileSync(join(device.home, 'notify-send'), `#!/bin/sh\necho "$4" > ${notice}`, { mode: 0o755 })
+  // As from the desktop's menu, where nobody reads what it writes.
+  const { error } = await device.launch([], { TERM: '', PATH: `${device.home}:${process.env.PATH}` }).ended
   assert.match(error, /^Tarvio cannot write to its data folder .*\.tarvio: .*\n$/)
+  assert.equal(readFileSync(notice, 'utf8'), error)
 })
 
 test('started from one of its own child processes, the app does not take that account for the device', async (t) => {
