@@ -60,6 +60,7 @@ import { CloudPull } from './state/sync/cloud-pull.ts'
 import { CloudRequests } from './state/sync/cloud-requests.ts'
 import { CloudSync } from './state/sync/cloud-sync.ts'
 import { FirstUpload } from './state/sync/first-upload.ts'
+import { ScheduledRuns } from './state/sync/scheduled-runs.ts'
 import { SettingsSync } from './state/sync/settings-sync.ts'
 import { useThemeStore } from './state/theme.ts'
 
@@ -163,7 +164,8 @@ function createCloudSync() {
   const settings = new SettingsSync({ ...common, ...stores })
   const agentsChanged = () => void useAgentFeedStore.getState().refresh()
   const pull = new CloudPull({ ...common, ...stores, settings, agentsChanged })
-  return new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
+  const scheduledRuns = new ScheduledRuns({ ...common, pull })
+  return new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common), scheduledRuns })
 }
 
 /** For each visit to the memory page. */

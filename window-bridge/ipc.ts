@@ -498,6 +498,8 @@ export const COMPONENT_CHANNELS = [
   'sync:push-agent',
   'sync:push-agent-deletion',
   'sync:run-migration-request',
+  'sync:run-due',
+  'sync:answer-run-due',
   'model:list-local',
   'model:pull',
   'model:delete',

@@ -3,7 +3,7 @@ import { isRecord, isText } from './shapes.ts'
 
 export type SyncBridge = ReturnType<typeof createSyncBridge>
 
-export function createSyncBridge({ requestWithFallback, subscription, guardedSubscription }: BridgeTransport) {
+export function createSyncBridge({ request, requestWithFallback, subscription, guardedSubscription }: BridgeTransport) {
   return {
     syncUserId: requestWithFallback('sync:user-id', 0, () => null),
     syncDeviceIdGet: requestWithFallback('sync:device-id-get', 0, () => ({ id: null })),
@@ -16,10 +16,12 @@ export function createSyncBridge({ requestWithFallback, subscription, guardedSub
     syncGetAllAgentsForMigration: requestWithFallback('sync:get-all-agents-for-migration', 0, () => [], Array.isArray),
     syncApplyAgent: requestWithFallback('sync:apply-agent', 2, () => ({ ok: false })),
     syncApplyMemory: requestWithFallback('sync:apply-memory', 1, () => ({ ok: false })),
+    syncAnswerRunDue: request('sync:answer-run-due', 3),
     appVersion: requestWithFallback('sync:app-version', 0, () => '0.0.0', isText),
 
     onSyncMemoryPush: subscription('sync:push-memory'),
     onSyncPushAgent: guardedSubscription('sync:push-agent'),
     onSyncPushAgentDeletion: guardedSubscription('sync:push-agent-deletion'),
+    onSyncRunDue: subscription('sync:run-due'),
   }
 }

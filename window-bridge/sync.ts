@@ -36,6 +36,8 @@ export type SyncRequests = {
   /** A row that this device has sent itself only brings its new time. */
   'sync:apply-agent': (row: unknown, wasSentFromHere?: boolean) => { ok: boolean }
   'sync:apply-memory': (row: unknown) => { ok: boolean }
+  /** Whether this computer is the first of the user's to begin what `sync:run-due` has told of. */
+  'sync:answer-run-due': (agentId: string, slot: number, isFirst: boolean) => void
   'sync:state-get-all-last-seen': () => Partial<Record<SyncKind, number>>
   'sync:state-get-last-seen': (kind: SyncKind) => number
   'sync:state-set-last-seen': (kind: SyncKind, value: number) => { ok: boolean }
@@ -43,6 +45,8 @@ export type SyncRequests = {
 
 export type SyncPushes = {
   'sync:run-migration-request': []
+  /** An agent is about to work by its schedule; the slot is the time for which it was planned. */
+  'sync:run-due': [run: { agentId: string; slot: number }]
   'sync:push-agent': [change: { op: 'create' | 'update' | 'delete'; agent: AgentSyncRow }]
   'sync:push-agent-deletion': [deletion: { agentId: string; deletedAt: number }]
 }

@@ -35,6 +35,8 @@ export type AgentConfig = {
   elsewhere?: Partial<
     Pick<AgentConfig, 'orgId' | 'divisionId' | 'departmentId' | 'sectionId' | 'model' | 'adapterType'>
   >
+  /** Another computer of the user has its files and memories. */
+  isFromElsewhere?: boolean
   spawnedBy: 'user' | 'agent'
   spawnedByName?: string
   /** The agent that it reports to. */

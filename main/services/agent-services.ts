@@ -6,6 +6,7 @@ import { AgentManager } from '../agents/manager/agent-manager.ts'
 import { answerAgentRequests } from '../agents/manager/data/agent-requests.ts'
 import { AgentSprites } from '../agents/manager/data/agent-sprites.ts'
 import type { ManagerServices } from '../agents/manager/manager-parts.ts'
+import { RunsElsewhere } from '../agents/manager/triggers/runs-elsewhere.ts'
 import { OutputVerification } from '../agents/manager/verification/output-verification.ts'
 import { VerifierCli } from '../agents/manager/verification/verifier-cli.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
@@ -81,6 +82,7 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   return {
     agentManager,
     agentSprites,
+    runsElsewhere: new RunsElsewhere({ ...dependencies, now }),
     sideBackends: new SideBackends(frame.shell.app.appFolder, log),
     outputVerification,
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),

@@ -1,6 +1,6 @@
 /** Fetches what the user's other computers have changed since this one last looked, and puts it into the app. */
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { type Check, isNumber, isText } from '../../../window-bridge/shapes.ts'
+import { type Check, isNumber } from '../../../window-bridge/shapes.ts'
 import type { AgentSyncRow, SyncKind } from '../../../window-bridge/sync.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ChannelStore } from '../../channels/channel-store.ts'
@@ -19,8 +19,6 @@ import {
   type SyncSkillRow,
 } from './rows.ts'
 import type { SettingsSync } from './settings-sync.ts'
-
-const MAX_PAGES = 1_000
 
 type Dependencies = {
   requests: CloudRequests
@@ -72,12 +70,8 @@ export class CloudPull {
     const { requests, client, bridge } = this.#dependencies
     let newest = since
     let isStored = true
-    let cursor: string | null = null
-    for (let page = 0; page < MAX_PAGES; page++) {
-      const place: string = cursor === null ? '' : `&cursor=${encodeURIComponent(cursor)}`
-      const reply = await requests.getJson(userId, `/sync/${resource}?since=${since}${place}`)
-      if (reply?.ok !== true || !Array.isArray(reply.items) || client.user?.id !== userId) return false
-      const items: unknown[] = reply.items
+    for await (const items of requests.readPages(userId, resource, since)) {
+      if (!items || client.user?.id !== userId) return false
       try {
         await apply(items)
       } catch (error) {
@@ -88,8 +82,6 @@ export class CloudPull {
         const updatedAt = (item as { updated_at?: unknown } | null)?.updated_at
         if (isNumber(updatedAt) && updatedAt > newest) newest = updatedAt
       }
-      cursor = isText(reply.cursor) ? reply.cursor : null
-      if (cursor === null) break
     }
     if (isStored && newest > since) await bridge.syncStateSetLastSeen(resource, newest)
     return true

@@ -1,8 +1,10 @@
 /** Speaks to the cloud worker for the signed-in user. Nothing here rejects: the app works without the cloud. */
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isRecord } from '../../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { getJwtTimes } from '../../sign-in/account-profile.ts'
+import type { SyncResource } from './rows.ts'
 
+const MAX_PAGES = 1_000
 const REQUEST_TIMEOUT_MS = 15_000
 const MAX_RETRIES = 3
 const RETRY_BASE_DELAY_MS = 500
@@ -75,6 +77,19 @@ export class CloudRequests {
     } catch (error) {
       console.warn(`[sync] GET ${path} failed`, errorMessage(error))
       return null
+    }
+  }
+
+  /** What has changed since, the oldest first; null in place of the rest when the cloud does not tell it. */
+  async *readPages(userId: string, resource: SyncResource, since: number): AsyncGenerator<unknown[] | null> {
+    let cursor: string | null = null
+    for (let page = 0; page < MAX_PAGES; page++) {
+      const place: string = cursor === null ? '' : `&cursor=${encodeURIComponent(cursor)}`
+      const reply = await this.getJson(userId, `/sync/${resource}?since=${since}${place}`)
+      if (reply?.ok !== true || !Array.isArray(reply.items)) return yield null
+      yield reply.items
+      cursor = isText(reply.cursor) ? reply.cursor : null
+      if (cursor === null) return
     }
   }
 

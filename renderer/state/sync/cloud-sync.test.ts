@@ -13,6 +13,7 @@ import { CloudPull } from './cloud-pull.ts'
 import { CloudRequests } from './cloud-requests.ts'
 import { CloudSync } from './cloud-sync.ts'
 import { FirstUpload } from './first-upload.ts'
+import { ScheduledRuns } from './scheduled-runs.ts'
 import { SettingsSync } from './settings-sync.ts'
 import { WAITING_KEY } from './waiting-changes.ts'
 
@@ -49,7 +50,7 @@ const sent = (route: string) => service.calls.filter((call) => call.route === ro
 const itemsSent = (route: string) => sent(route).map(({ body }) => (body as { items: object[] }).items.length)
 
 /** What lies on its disk outlives its pages. */
-function createComputer(userId = 'ada') {
+function createComputer(userId = 'ada', deviceId = 'computer') {
   const storage = new Map<string, string>()
   const lastSeen: Record<string, number> = {}
   const messages: Record<string, number> = {}
@@ -65,7 +66,7 @@ function createComputer(userId = 'ada') {
       const { link, tarvio, store: sessions } = overlay
       const answers: Record<string, (...args: never[]) => unknown> = {
         'sync:user-id': () => userId,
-        'sync:device-id-get': () => ({ id: 'computer' }),
+        'sync:device-id-get': () => ({ id: deviceId }),
         'sync:app-version': () => '1.0.0',
         'sync:migration-state-get': () => computer.migration,
         'sync:migration-state-set': (state: SyncMigrationState) => {
@@ -106,7 +107,8 @@ function createComputer(userId = 'ada') {
       const common = { bridge: tarvio, client, requests, storage: openStorage, theme, sessions, channels }
       const settings = new SettingsSync(common)
       const pull = new CloudPull({ ...common, settings, agentsChanged() {} })
-      const sync = new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
+      const scheduledRuns = new ScheduledRuns({ ...common, pull })
+      const sync = new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common), scheduledRuns })
       sync.follow()
       return { ...overlay, theme, client, channels, sync, tokens: () => tokens, start: () => sync.start(userId) }
     },
@@ -323,6 +325,27 @@ test('of an agent that two computers change, each keeps what the other has done,
   await next.start()
   const all = { ...both, name: 'Robert', model: 'm', role: 'Cooks' }
   assert.partialDeepStrictEqual([agents.get('bob'), next.sentOn('sync:apply-agent').at(-1)![0]], [all, all])
+})
+
+test('each run of a schedule takes place on one of the computers, and nowhere twice', async () => {
+  const open = async (deviceId: string) => {
+    const page = createComputer('ada', deviceId).open()
+    await page.start()
+    return async (slot: number) => {
+      const { promise, resolve } = Promise.withResolvers<boolean>()
+      page.link.answer('sync:answer-run-due', (_agentId, _slot, isFirst) => resolve(isFirst as boolean))
+      page.link.push('sync:run-due', { agentId: 'bob', slot })
+      return promise
+    }
+  }
+  const [desk, laptop] = [await open('desk'), await open('laptop')]
+  const slot = Date.now()
+  assert.deepEqual([await desk(slot), await laptop(slot)], [true, false])
+  const atOnce = await Promise.all([desk(slot + 60_000), laptop(slot + 60_000)])
+  assert.deepEqual(atOnce.sort(), [false, true])
+  assert.deepEqual([await laptop(slot + 120_000), await desk(slot)], [true, false])
+  worker.disturb = () => 503
+  assert.equal(await laptop(slot + 120_000), true)
 })
 
 test('settings from the cloud take the place of older ones, only where they make sense, and are not sent back', async () => {

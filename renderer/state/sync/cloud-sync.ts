@@ -9,6 +9,7 @@ import type { CloudClient } from './cloud-client.ts'
 import type { CloudPull } from './cloud-pull.ts'
 import { getDeviceId } from './device-id.ts'
 import type { FirstUpload } from './first-upload.ts'
+import type { ScheduledRuns } from './scheduled-runs.ts'
 import type { SettingsSync } from './settings-sync.ts'
 import type { OpenStorage } from './waiting-changes.ts'
 
@@ -18,6 +19,7 @@ type Dependencies = {
   client: CloudClient
   pull: CloudPull
   firstUpload: FirstUpload
+  scheduledRuns: ScheduledRuns
   settings: SettingsSync
   storage: OpenStorage
   bridge: Pick<
@@ -30,11 +32,14 @@ type Dependencies = {
     | 'onSyncPushAgent'
     | 'onSyncPushAgentDeletion'
     | 'onSyncMemoryPush'
+    | 'onSyncRunDue'
+    | 'syncAnswerRunDue'
   >
 }
 
 export class CloudSync {
   readonly #dependencies: Dependencies
+  readonly #signedIn = Promise.withResolvers<void>()
   #isFollowing = false
   #heartbeats: ReturnType<typeof setInterval> | undefined
 
@@ -56,6 +61,11 @@ export class CloudSync {
       const times = { createdAt: deletedAt, updatedAt: deletedAt, deletedAt }
       void userKnown.then(() => client.pushAgent(adaptAgent({ id, ...times })))
     })
+    bridge.onSyncRunDue(({ agentId, slot }) => {
+      void userKnown
+        .then(() => this.#isFirst(agentId, slot))
+        .then((isFirst) => bridge.syncAnswerRunDue(agentId, slot, isFirst))
+    })
     bridge.onSyncMemoryPush((record) => client.pushMemory(adaptMainMemoryEvent(record)))
   }
 
@@ -64,6 +74,7 @@ export class CloudSync {
     const { client, pull, firstUpload } = this.#dependencies
     if (!this.#isFollowing || (client.user?.id === userId && client.user.isSignedIn)) return
     client.signIn(userId)
+    this.#signedIn.resolve()
     const steps: [name: string, run: () => Promise<unknown>][] = [
       ['pullAll', () => pull.pullAll(userId)],
       ['migration', () => firstUpload.runMigrationIfNeeded()],
@@ -75,6 +86,14 @@ export class CloudSync {
     }
     clearInterval(this.#heartbeats)
     this.#heartbeats = setInterval(() => void this.#sendHeartbeat(userId), HEARTBEAT_INTERVAL_MS)
+  }
+
+  /** After a start, the sign-in takes a moment. Whoever has never signed in to the cloud has one computer. */
+  async #isFirst(agentId: string, slot: number): Promise<boolean> {
+    const { client, scheduledRuns } = this.#dependencies
+    if (!client.user?.waiting.isStored) return true
+    await this.#signedIn.promise
+    return scheduledRuns.isFirst(client.user.id, agentId, slot)
   }
 
   async #sendHeartbeat(userId: string) {

@@ -44,6 +44,10 @@ export class WaitingChanges {
     this.#settingsSeenAt = isNumber(settingsSeenAt) ? settingsSeenAt : 0
   }
 
+  get isStored(): boolean {
+    return this.#isStored
+  }
+
   /** From now on also what has waited in memory alone. */
   store(): void {
     if (this.#isStored) return

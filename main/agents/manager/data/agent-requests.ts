@@ -15,6 +15,7 @@ import type { AgentManager } from '../agent-manager.ts'
 import type { AgentSections } from '../organisation.ts'
 import type { AgentUpdatePatch } from '../record/update-agent.ts'
 import { getWebhookUrlForAgent } from '../triggers/agent-triggers.ts'
+import type { RunsElsewhere } from '../triggers/runs-elsewhere.ts'
 import type { AgentSprites } from './agent-sprites.ts'
 import { answerWhenLoaded } from './answer-when-loaded.ts'
 import { appendApprovalLog } from './approvals-log.ts'
@@ -27,6 +28,7 @@ type Dependencies = {
   agentManager: AgentManager
   agentSections: AgentSections
   agentSprites: AgentSprites
+  runsElsewhere: RunsElsewhere
   sideBackends: Pick<SideBackends, 'openOffice'>
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
   tarvioEngine: Pick<TarvioEngine, 'getFirstTabId' | 'getTabModel' | 'sendMessage'>
@@ -40,7 +42,8 @@ export function answerAgentRequests(
   { answer: answerAtOnce, answerWindow }: Pick<PageCallRegistry, 'answer' | 'answerWindow'>,
   dependencies: Dependencies,
 ): void {
-  const { agentManager, agentSections, agentSprites, sideBackends, accounts, tarvioEngine, now } = dependencies
+  const { agentManager, agentSections, agentSprites, runsElsewhere, sideBackends, accounts, tarvioEngine, now } =
+    dependencies
   const { records, data } = agentManager
   const answer = answerWhenLoaded(answerAtOnce, agentManager)
 
@@ -129,6 +132,7 @@ export function answerAgentRequests(
   answer('sync:apply-agent', (row, wasSentFromHere) => ({
     ok: records.applyAgentFromCloud(row, wasSentFromHere).ok,
   }))
+  answerAtOnce('sync:answer-run-due', (agentId, slot, isFirst) => runsElsewhere.answer(agentId, slot, isFirst))
 
   answerAtOnce('tarvio:dashboard-prompt-main', async (text) => {
     const tabId = tarvioEngine.getFirstTabId()

@@ -119,6 +119,7 @@ export function createDefaultRecord(
     departmentId: GENERAL_ID,
     divisionId: GENERAL_ID,
     orgId: DEFAULT_ORG_ID,
+    isFromElsewhere: true,
     spawnedBy: 'user',
     browserContextId: `tarvio-agent-${id}`,
     isManager: false,

@@ -7,6 +7,7 @@ import type { AgentActiveTask } from '../../../channels/index.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import { createTestManager } from '../manager-fixture.ts'
 import { AgentTriggers } from './agent-triggers.ts'
+import { RunsElsewhere } from './runs-elsewhere.ts'
 import { Schedules } from './schedules.ts'
 
 const MINUTE = 60_000
@@ -22,6 +23,7 @@ async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: 
   await manager.loadAll()
   const tasks: AgentActiveTask[] = []
   const budget = { withinBudget: true }
+  const begunElsewhere: number[] = []
   const triggers = new AgentTriggers({
     agentManager: manager,
     agentActiveTaskStore: {
@@ -32,6 +34,7 @@ async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: 
     channelStore: { getChannel: () => null },
     creditTracker: { checkBudget: () => budget as never },
     wakeSchedule: { update() {}, close() {} } as never,
+    runsElsewhere: { isFirst: async (_config, slot) => !begunElsewhere.includes(slot) },
     broadcastToWindows() {},
     homeFolder: office.account.folder,
     environment: {},
@@ -39,7 +42,7 @@ async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: 
     log: (line) => void office.logged.push(line),
   })
   t.after(() => triggers.shutdown())
-  return { office, manager, triggers, tasks, budget }
+  return { office, manager, triggers, tasks, budget, begunElsewhere }
 }
 
 /** Runs end between the steps. */
@@ -59,7 +62,7 @@ test('an agent runs at each full minute of its schedule, and once after the comp
     enabled: true,
     config: { expression: schedule, task: 'Water' },
   }
-  const { triggers, office, manager } = await openOffice(t, [
+  const { triggers, office, manager, begunElsewhere } = await openOffice(t, [
     { id: 'ann', schedule, triggers: [planned] },
     { id: 'bob' },
   ])
@@ -71,6 +74,8 @@ test('an agent runs at each full minute of its schedule, and once after the comp
   assert.equal(readFileSync(office.locate('ann', 'last-run.txt'), 'utf8'), String(NOON + 1.5 * MINUTE))
   t.mock.timers.setTime(NOON + 60 * MINUTE)
   await pass(t, 25_000)
+  begunElsewhere.push(NOON + 60.5 * MINUTE)
+  await pass(t, MINUTE)
   assert.equal(office.runs.length, 3)
   manager.getAgentConfig('ann')!.cronPaused = true
   const { length } = office.runs
@@ -79,6 +84,34 @@ test('an agent runs at each full minute of its schedule, and once after the comp
   triggers.startCron('bob', '@daily')
   assert.equal(triggers.hasCron('bob'), false)
   assert.equal(manager.getAgentConfig('bob')!.status, 'idle')
+})
+
+test('a run is begun first on the computer where the agent was made, and also where nobody tells of the others', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
+  const asked: string[] = []
+  const runs = new RunsElsewhere({
+    broadcastToWindows: (_channel, ...[run]) => void asked.push((run as { agentId: string }).agentId),
+    now: Date.now,
+  })
+  const answers: boolean[] = []
+  for (const [id, isFromElsewhere] of [
+    ['made', false],
+    ['come', true],
+  ] as const) {
+    void runs.isFirst({ id, isFromElsewhere } as AgentConfig, NOON).then((isFirst) => answers.push(isFirst))
+  }
+  await pass(t, MINUTE)
+  assert.deepEqual([asked, answers], [['made'], [true]])
+  await pass(t, MINUTE)
+  runs.answer('come', NOON, false)
+  await turn()
+  assert.deepEqual(
+    [asked, answers],
+    [
+      ['made', 'come'],
+      [true, false],
+    ],
+  )
 })
 
 test('a schedule holds when the clock of the computer is put right', (t) => {

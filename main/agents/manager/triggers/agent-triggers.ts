@@ -8,6 +8,7 @@ import { getTimeZone } from '../../../time-zone.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { RunSource } from '../../runtime/run-source.ts'
 import type { AgentManager } from '../agent-manager.ts'
+import type { LoadedAgent } from '../loaded-agents.ts'
 import { buildDedupeKey } from '../pipeline/run-rules.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import type { WakeSchedule } from '../wake-schedule/wake-schedule.ts'
@@ -17,6 +18,8 @@ import { CatchUp } from './catch-up.ts'
 import { FileWatches } from './file-watches.ts'
 import { noteLastRun } from './last-run-time.ts'
 import { createLocalAgentToken, LocalAgentServer } from './local-agent-server.ts'
+import { MissedSlots } from './missed-slots.ts'
+import type { RunsElsewhere } from './runs-elsewhere.ts'
 import { withScheduledTask } from './scheduled-task.ts'
 import { Schedules } from './schedules.ts'
 import { TaskCheckins } from './task-checkins.ts'
@@ -32,6 +35,7 @@ type Dependencies = {
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
   wakeSchedule: WakeSchedule
+  runsElsewhere: Pick<RunsElsewhere, 'isFirst'>
   broadcastToWindows: PushToPages
   homeFolder: string
   environment: NodeJS.ProcessEnv
@@ -51,7 +55,7 @@ export class AgentTriggers {
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
     const { agentManager, creditTracker, now } = dependencies
-    this.#schedules = new Schedules({ onSlot: (id, expression) => this.#runOnSchedule(id, expression), now })
+    this.#schedules = new Schedules({ onSlot: (id, expression) => void this.#runOnSchedule(id, expression), now })
     this.#heartbeat = new AgentHeartbeat({
       ...dependencies,
       executeAgent: (id, text) =>
@@ -91,15 +95,18 @@ export class AgentTriggers {
     return this.#schedules.has(agentId)
   }
 
-  #runOnSchedule(agentId: string, expression: string) {
-    const { agentManager, broadcastToWindows, now, log } = this.#dependencies
-    const agent = agentManager.agents.get(agentId)
-    const status = agent?.refreshStatus()
-    if (!agent || status === 'paused' || status === 'stopped' || status === 'failed') return
-    const { name, color, cronPaused } = agent.config
-    if (cronPaused) return log(`[cron] Agent "${name}" cron paused (hierarchy seat); skipping tick`)
-    log(`[cron] Firing scheduled run of "${name}"`)
+  async #runOnSchedule(agentId: string, expression: string) {
+    const { agentManager, runsElsewhere, broadcastToWindows, now, log } = this.#dependencies
+    const agent = this.#findReady(agentId)
+    if (!agent) return
+    const { name, color } = agent.config
+    const slot = new MissedSlots(now()).find(expression, 0) ?? now()
+    const isFirst = await runsElsewhere.isFirst(agent.config, slot)
+    // Meanwhile it may have been stopped or deleted, or got another schedule, here or there.
+    if (this.#findReady(agentId) !== agent || !this.#schedules.has(agentId, expression)) return
     noteLastRun(agent, this.#dependencies)
+    if (!isFirst) return log(`[cron] "${name}" already works on another computer of the user`)
+    log(`[cron] Firing scheduled run of "${name}"`)
     const dedupeKey = buildDedupeKey(agentId, 'cron', expression, now(), MINUTE_MS)
     const text = withScheduledTask(SCHEDULED_RUN, agent.config)
     agentManager.executeAgent(agentId, text, { source: 'cron', dedupeKey }).catch((error) => {
@@ -113,6 +120,15 @@ export class AgentTriggers {
         content: `Scheduled run failed: ${plainFailure(errorMessage(error))}`,
       })
     })
+  }
+
+  #findReady(agentId: string): LoadedAgent | undefined {
+    const agent = this.#dependencies.agentManager.agents.get(agentId)
+    const status = agent?.refreshStatus()
+    if (!agent || status === 'paused' || status === 'stopped' || status === 'failed') return undefined
+    if (!agent.config.cronPaused) return agent
+    this.#dependencies.log(`[cron] Agent "${agent.config.name}" cron paused (hierarchy seat); skipping tick`)
+    return undefined
   }
 
   /** What was missed while the app was closed. */

@@ -5,6 +5,7 @@ import type { AgentManager } from '../agent-manager.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import { getLastRunTime, noteLastRun } from './last-run-time.ts'
 import { MissedSlots } from './missed-slots.ts'
+import type { RunsElsewhere } from './runs-elsewhere.ts'
 import { withScheduledTask } from './scheduled-task.ts'
 
 const MINUTE_MS = 60_000
@@ -13,6 +14,7 @@ const PAUSE_MS = 5_000
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent'>
+  runsElsewhere: Pick<RunsElsewhere, 'isFirst'>
   now: () => number
   log: (message: string) => void
 }
@@ -44,16 +46,24 @@ export class CatchUp {
   }
 
   async #catchUp(missed: LoadedAgent[], signal: AbortSignal) {
-    const { agentManager, now, log } = this.#dependencies
+    const { agentManager, runsElsewhere, now, log } = this.#dependencies
     await timers.setTimeout(DELAY_MS, undefined, { signal })
     for (const agent of missed) {
       const { id, name } = agent.config
       // Its schedule may have called it meanwhile, or the user may have stopped or deleted it.
-      const slot = agentManager.agents.get(id) === agent ? this.#findMissedSlot(agent, new MissedSlots(now())) : null
+      const findSlot = () =>
+        agentManager.agents.get(id) === agent ? this.#findMissedSlot(agent, new MissedSlots(now())) : null
+      const missedSlot = findSlot()
+      const isFirst = missedSlot !== null && (await runsElsewhere.isFirst(agent.config, missedSlot))
+      const slot = findSlot()
       if (slot === null) continue
       const minutes = Math.round((now() - slot) / MINUTE_MS)
-      log(`[catch-up] Running "${name}" (missed ${minutes}m ago)`)
       noteLastRun(agent, this.#dependencies)
+      if (!isFirst) {
+        log(`[catch-up] "${name}" has worked on another computer of the user`)
+        continue
+      }
+      log(`[catch-up] Running "${name}" (missed ${minutes}m ago)`)
       await agentManager
         .executeAgent(id, withScheduledTask(describe(minutes), agent.config), { source: 'catch_up' })
         .catch((error) => log(`[catch-up] Failed for ${id}: ${errorMessage(error)}`))

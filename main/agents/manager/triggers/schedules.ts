@@ -35,8 +35,8 @@ export class Schedules {
     return true
   }
 
-  has(agentId: string): boolean {
-    return this.#expressions.has(agentId)
+  has(agentId: string, expression = this.#expressions.get(agentId)): boolean {
+    return expression !== undefined && this.#expressions.get(agentId) === expression
   }
 
   remove(agentId: string): void {
