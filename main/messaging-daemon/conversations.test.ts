@@ -60,14 +60,21 @@ test('what is corrected or deleted before its turn comes is carried out as it st
   assert.deepEqual(phone.questions, ['1', 'Delete the copy', 'Thanks'])
 })
 
-test('what is deleted while the app is at work on it is stopped', async (t) => {
-  const { promise: stopped, resolve: stop } = Promise.withResolvers<unknown>()
-  const phone = createPhone(t, { ask: (signal) => new Promise(() => signal.addEventListener('abort', stop)) })
+test('what is deleted while the app is at work on it is stopped, and nobody is asked to send it again', async (t) => {
+  const { promise: stopped, resolve: stop } = Promise.withResolvers<BridgeAnswer>()
+  const phone = createPhone(t, {
+    ask(signal) {
+      signal.addEventListener('abort', () => stop({ ok: false, reason: 'interrupted', error: 'aborted' }))
+      return phone.questions.length === 1 ? stopped : Promise.resolve({ ok: true, text: 'Hello', model: null })
+    },
+  })
   phone.pair('ada')
   phone.write('ada', 'Delete the folder')
   await phone.asked(1)
   phone.write('ada', '', { sourceId: 'Delete the folder', change: 'deleted' })
-  await stopped
+  phone.write('ada', 'Hi')
+  await phone.sent(1)
+  assert.deepEqual(phone.texts, ['ada: Hello'])
 })
 
 test('whoever answers knows what a message replies to, and what the person was told since they last wrote', async (t) => {

@@ -203,6 +203,7 @@ export class Conversations {
       ),
     }
     const answer = await this.#ask(envelope, work.signal).finally(() => this.#asked.delete(message))
+    if (work.signal.aborted) return store.closeMessage(id, sessionOf(message)) // nobody waits for it any more
     this.#reply({ ...message, brainRunId: runId }, answer)
   }
 
