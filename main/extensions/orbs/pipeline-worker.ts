@@ -1,6 +1,7 @@
 /** The thread of the models that orbs use: each keeps a processor busy for seconds. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, type PipelineType, pipeline } from '@huggingface/transformers'
+import { trustCertificatesOf } from '../../../desktop/user-certificates.ts'
 import { goThroughProxy } from '../../../desktop/user-proxy.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
@@ -9,6 +10,7 @@ import type { PipelineReply, PipelineRequest } from './orb-pipelines.ts'
 
 tellLoaded()
 goThroughProxy(process.env)
+trustCertificatesOf(process.env)
 const { modelsFolder, remoteHost } = workerData as { modelsFolder: string; remoteHost: string }
 env.cacheDir = modelsFolder
 env.remoteHost = remoteHost
