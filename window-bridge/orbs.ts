@@ -61,7 +61,7 @@ export type OrbRequests = {
 export type OrbMessages = {
   /** What orbs may know of their surroundings. */
   'tarvio:orb-context-sync': [context: { connectors: ConnectorState[]; theme: 'dark' | 'light' }]
-  /** The orb was installed, or refused. */
+  /** The orb was installed or refused, or its tab has nothing to do with it any more. */
   'tarvio:end-orb-order': [tabId: string]
 }
 

@@ -190,4 +190,8 @@ test('a stopped wish comes to nothing, and a failed one can be told again', asyn
   const stopped = ['user: A clock', 'system: Stopped.']
   assert.deepEqual(shown(), [...stopped, ...stopped, 'user: A clock again', 'system: Error: No credits'])
   assert.equal(tab().status, 'failed')
+  const { id } = tab()
+  store.getState().clearTab()
+  store.getState().closeTab(id)
+  assert.deepEqual(sentOn('tarvio:end-orb-order'), [[id], [id]], 'nobody waits for what is still written')
 })

@@ -105,6 +105,7 @@ export function createTabActions(
     closeTab(tabId) {
       persistTabTail(tabId, 'now')
       withoutWaiting(tarvio.closeTab(tabId))
+      tarvio.endOrbOrder(tabId)
       setState((state) => {
         const at = state.tabs.findIndex(({ id }) => id === tabId)
         const closed = state.tabs[at]
@@ -124,6 +125,7 @@ export function createTabActions(
       const tab = activeTab(getState())
       // A coding CLI would work on unseen, and refuse the next prompt.
       if (tab && isBusy(tab) && isServedByCli(tab)) withoutWaiting(tarvio.stopTab(activeTabId))
+      tarvio.endOrbOrder(activeTabId)
       tarvio.resetTabSession(activeTabId)
       changeActiveTab(access, (tab) => ({
         status: 'idle',
