@@ -126,11 +126,18 @@ export class ReviewChain {
     return { ok: true, record: updated, finalized: false }
   }
 
-  #askForCorrection({ id, title, agentId }: DeliveryRecord, { feedback }: ReviewChainEntry, hooks: ReviewHooks) {
+  /** The author may have done much else since, or the app was started anew: then nothing else tells it what it wrote. */
+  #askForCorrection(record: DeliveryRecord, { feedback }: ReviewChainEntry, hooks: ReviewHooks) {
+    const { id, title, agentId } = record
     const reason = feedback ? ` with feedback: ${feedback}` : '. Re-run with corrections.'
     // The corrected text comes back through review, also when the author only writes it down.
     const metadata = { reviewDeliveryId: id, decision: 'reject', ...(feedback && { feedback }), publishDelivery: true }
-    hooks.wakeAgent(agentId, `Your submission "${title}" was rejected by your reviewer${reason}`, {
+    const handedIn = quoteSubmission(record)
+    const request = [
+      `Your submission "${title}" was rejected by your reviewer${reason}`,
+      ...(handedIn ? [`What you handed in:\n${handedIn}`] : []),
+    ]
+    hooks.wakeAgent(agentId, request.join('\n\n'), {
       source: 'direct',
       metadata,
       ...(hooks.externalContext && { externalContext: hooks.externalContext }),
@@ -156,15 +163,20 @@ export class ReviewChain {
   }
 }
 
-export function buildReviewRequestPrompt({ id, title, body, content }: DeliveryRecord): string {
+function quoteSubmission({ body, content }: DeliveryRecord): string {
   const text = body.trim() || content.trim()
-  const shown =
-    text.length > MAX_REVIEW_CONTENT_LENGTH ? `${text.slice(0, MAX_REVIEW_CONTENT_LENGTH).trimEnd()}\n\n${CUT}` : text
+  const isLong = text.length > MAX_REVIEW_CONTENT_LENGTH
+  return quoted('submission', isLong ? `${text.slice(0, MAX_REVIEW_CONTENT_LENGTH).trimEnd()}\n\n${CUT}` : text)
+}
+
+export function buildReviewRequestPrompt(record: DeliveryRecord): string {
+  const { id, title } = record
+  const shown = quoteSubmission(record)
   return [
     'REVIEW REQUEST — you must make a review decision now.',
     `Submission to review: "${title}"`,
     `Delivery ID: ${id}`,
-    ...(shown ? [`Content:\n${quoted('submission', shown)}`] : []),
+    ...(shown ? [`Content:\n${shown}`] : []),
     `Required action: call review_delivery (or tarvio_review_delivery in CLI) with deliveryId "${id}" and decision approve, reject, or pass_through.`,
     'Do not publish a delivery, send a user message, notify the user, or submit a new review item from this run. The only correct output is the review_delivery decision. If you reject, include concrete feedback for the original author.',
   ].join('\n\n')

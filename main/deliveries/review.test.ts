@@ -265,6 +265,8 @@ test('an author whose work is always sent back gives up, unless the user asks fo
   reject(submit(), boss.id, true)
   await settle()
   assert.equal(countRuns(), 6)
+  const correction = office.runs.findLast(({ agentId }) => agentId === worker.id)
+  assert.match(correction!.task, /feedback: No\n\nWhat you handed in:\n<submission>\n[^<]+db-2/)
 })
 
 test('a page that a submission repeats does not speak to the reviewer as the app', () => {
