@@ -1,7 +1,7 @@
 /** What models find worth remembering, as they answer when asked for a list of facts in JSON. */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { cutText } from '../cut-text.ts'
-import { parseJsonReply, parseWrittenJson } from '../model-text/json-reply.ts'
+import { parseListReply } from '../model-text/json-reply.ts'
 import { withoutThoughts } from '../model-text/without-thoughts.ts'
 import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 
@@ -13,14 +13,7 @@ export type DreamFact = { key: string; value: string; tags?: string[] }
 
 /** Null when the answer holds no list. */
 export function parseDreamFacts(reply: string): DreamFact[] | null {
-  const text = withoutThoughts(reply)
-  const list = parseJsonReply(text, Array.isArray) ?? parseWrittenJson(completeItemsIn(text))
-  return Array.isArray(list) ? list.flatMap((item) => readFact(item) ?? []) : null
-}
-
-/** Of a list that was cut off at the model's limit. The next answer would be as long, and lost as well. */
-function completeItemsIn(text: string): string {
-  return `${text.slice(Math.max(0, text.indexOf('[')), text.lastIndexOf('}') + 1)}]`
+  return parseListReply(withoutThoughts(reply))?.flatMap((item) => readFact(item) ?? []) ?? null
 }
 
 function readFact(item: unknown): DreamFact | null {

@@ -23,6 +23,14 @@ export function parseJsonReply<Value>(text: string, isWanted: (value: unknown) =
   return undefined
 }
 
+/** The same for a list. Of one that was cut off at the model's limit, the complete entries: the next answer would be as long. */
+export function parseListReply(text: string): unknown[] | undefined {
+  const list =
+    parseJsonReply(text, Array.isArray) ??
+    parseWrittenJson(`${text.slice(Math.max(0, text.indexOf('[')), text.lastIndexOf('}') + 1)}]`)
+  return Array.isArray(list) ? list : undefined
+}
+
 /** JSON as models write it: with line breaks in its texts, comments, and commas behind the last entry. */
 export function parseWrittenJson(text: string): unknown {
   const value = parseJson(text)

@@ -1,5 +1,5 @@
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { parseJsonReply } from '../../model-text/json-reply.ts'
+import { parseJsonReply, parseListReply } from '../../model-text/json-reply.ts'
 
 export type UserFact = { key: string; value: string }
 
@@ -9,7 +9,8 @@ const MAX_VALUE_LENGTH = 500
 
 /** The usable facts of a model's reply. */
 export function readFacts(reply: string): UserFact[] {
-  const items = parseJsonReply(reply, isRecord)?.memories
+  const answer = parseJsonReply(reply, isRecord)
+  const items = answer ? answer.memories : parseListReply(reply)
   if (!Array.isArray(items)) return []
   return items.flatMap((item: unknown): UserFact[] => {
     const { key, value } = isRecord(item) ? item : {}
@@ -18,7 +19,7 @@ export function readFacts(reply: string): UserFact[] {
   })
 }
 
-/** Models also answer settings and constants, which say nothing about the user. */
+/** Models also answer settings and constants, which say nothing about the user. Some scripts have no spaces. */
 function isSentence(value: string): boolean {
-  return value.length >= MIN_VALUE_LENGTH && value.length <= MAX_VALUE_LENGTH && /\s/.test(value)
+  return value.length >= MIN_VALUE_LENGTH && value.length <= MAX_VALUE_LENGTH && /\s|\P{ASCII}/u.test(value)
 }
