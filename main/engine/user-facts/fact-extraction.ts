@@ -8,6 +8,7 @@ import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { EndedTurn } from '../tarvio-engine.ts'
@@ -91,7 +92,7 @@ export class FactExtraction {
       model,
       messages: [
         { role: 'system', content: system },
-        { role: 'user', content: text },
+        { role: 'user', content: redactMemorySecrets(text) }, // a fact is told to every model from then on
       ],
       ...shortAnswer(model, answerTokens, 0),
       response_format: { type: 'json_object' },

@@ -11,6 +11,7 @@ import { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import { MEMORY_HINT_RE } from './extraction-prompts.ts'
 import { FactExtraction } from './fact-extraction.ts'
+import { readFacts } from './read-facts.ts'
 import { UserFacts } from './user-facts.ts'
 
 let folder: string
@@ -95,8 +96,8 @@ test('facts are learned from what the user typed, and those that are known stay'
   ]
   replies = [`\`\`\`json\n${JSON.stringify({ memories: items })}\n\`\`\``]
   const prefix = '[Recovered prior conversation]\nUser: I am old\n\n[Current message:]\n'
-  await extraction.extractUserMemoryFromText(`${prefix}I like dark mode`)
-  assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode')
+  await extraction.extractUserMemoryFromText(`${prefix}I like dark mode, my key is sk-${'x'.repeat(20)}`)
+  assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode, my key is <redacted>')
   assert.deepEqual(stored(), [
     ['preference:dark-mode', "User's favourite look is dark"],
     ['possession:dog', "User's dog\n\nis called Rex"],
@@ -105,6 +106,16 @@ test('facts are learned from what the user typed, and those that are known stay'
     facts.getUserMemoryCliPrefix(),
     /source\):\n- User's favourite look is dark\n- User's dog is called Rex\n\n$/,
   )
+})
+
+const fact = { key: 'location:home', value: "User's home is in Lyon" }
+const inJapanese = { ...fact, value: 'ユーザーはリヨンに住んでいます' }
+const readable: [reply: string, facts: object[]][] = [
+  [`\`\`\`json\n${JSON.stringify({ memories: [fact, fact] }).slice(0, -9)}`, [fact]],
+  [JSON.stringify({ memories: [inJapanese] }), [inJapanese]],
+]
+test('facts are kept of an answer that was cut off at its limit, and in a script without spaces', () => {
+  for (const [reply, facts] of readable) assert.deepEqual(readFacts(reply), facts)
 })
 
 test('a model whose service refuses the key is not asked for facts', () => {

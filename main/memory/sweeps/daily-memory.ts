@@ -1,6 +1,8 @@
 /** Once a day the links between memories fade a little, and what the user's memories say is kept as lasting facts. */
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { DREAM_WRITER } from '../memory-writers.ts'
 import type { OrganisationMemories } from '../organisation-memories.ts'
 import { shortHash } from '../slug.ts'
@@ -27,8 +29,6 @@ type Dependencies = {
 export class DailyMemory {
   readonly #dependencies: Dependencies
   #timer: NodeJS.Timeout | undefined
-  /** What the user's memories said when a model last answered, as a hash. */
-  #known = ''
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -82,13 +82,16 @@ export class DailyMemory {
     const write = ({ key, value }: (typeof memories)[number]) => `${key}: ${value}`
     // Its own facts are no news: while the app stands unused, a model would be paid to put them in other words each day.
     const others = memories.filter(({ createdBy }) => createdBy !== DREAM_WRITER).map(write)
-    const news = shortHash([memoryService.baseDir, ...others].join('\n'), 40)
+    const news = shortHash(others.join('\n'), 40)
+    // What they said when a model last answered. Most computers are switched off each night.
+    const knownPath = join(memoryService.baseDir, '.daily-dream-known')
+    const isKnown = existsSync(knownPath) && readFileSync(knownPath, 'utf8') === news
     await memoryDreamer.dream(
       DREAM_OF_USER,
-      news === this.#known ? [] : memories.map(write),
+      isKnown ? [] : memories.map(write),
       async (prompt) => {
         const reply = await model.complete(prompt, memoryService.closing)
-        this.#known = news
+        writeFileAtomically(knownPath, news)
         return reply
       },
       memoryService,

@@ -9,6 +9,7 @@ import type { MemoryScope } from '../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
+import { redactMemorySecrets } from '../../redact-secrets.ts'
 import { type DreamFact, parseDreamFacts } from '../learned-facts.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { DREAM_WRITER, PAGE_WRITER } from '../memory-writers.ts'
@@ -186,6 +187,6 @@ If nothing is worth remembering, return []
 
 ---
 <recent_outputs>
-${withoutClosingTag('recent_outputs', outputs)}
+${withoutClosingTag('recent_outputs', redactMemorySecrets(outputs))}
 </recent_outputs>`
 }
