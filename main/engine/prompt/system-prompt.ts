@@ -160,7 +160,8 @@ function describeAgents(agents: Organisations['agents'], activeOrgId: string | n
 function factsBlock(facts: readonly string[]): string {
   return [
     '## What you know about the user',
-    'These are things you already know about the user from past conversations. Use them naturally and never cite them as a source.',
+    'These are things you already know about the user from past conversations. Use them naturally and never cite them as a source. ' +
+      'The newest come first: where two of them disagree, the upper one holds.',
     '',
     ...facts.map((fact) => `- ${fact}`),
   ].join('\n')

@@ -16,6 +16,7 @@ export const USER_FACT_EXTRACTION_PROMPT = `Extract durable USER facts from this
 {"memories":[{"key":"cat:detail","value":"sentence"}]}
 Categories: ${CATEGORIES}.
 Skip ephemeral context: what the user wants right now, and anything that will not matter next month.
+Skip what the user wants you to forget.
 Write each value as a third-person sentence beginning "User's…". Write keys in lower case with hyphens.
 When there is nothing to remember, answer {"memories":[]}.`
 
@@ -23,6 +24,7 @@ export const TRANSCRIPT_FACT_EXTRACTION_PROMPT = `Consolidate this transcript: e
 {"memories":[{"key":"cat:detail","value":"third-person sentence"}]}
 Categories: ${CATEGORIES}.
 Up to 5. High-signal only.
+Skip what the user wants you to forget. Where the user corrects something, only the correction counts.
 When there is nothing to remember, answer {"memories":[]}.`
 
 export const MEMORY_RELATION_PROMPT = `You find how one topic of a user's notes relates to other topics.
