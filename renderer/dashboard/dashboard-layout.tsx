@@ -14,6 +14,9 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
   const activePage = useNavigationStore((state) => state.activePage)
   const editing = useEditorStore((state) => state.editing)
   const [sidebarOpen, setSidebarOpen] = useState(true)
+  // The first look at it starts a program that draws it, which then goes on while other pages are shown.
+  const [isOfficeOpen, setOfficeOpen] = useState(false)
+  if (activePage === 'office' && !isOfficeOpen) setOfficeOpen(true)
   const mayShowSidebar = editing && activePage === 'office'
   const leftInset = mayShowSidebar && sidebarOpen ? EDITOR_SIDEBAR_WIDTH : 0
   // biome-ignore lint/correctness/useExhaustiveDependencies: the scene is told again whenever one of these changes.
@@ -50,7 +53,7 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
       <div className="dashboard-page">
         <Suspense>
           <div className="dashboard-office" hidden={activePage !== 'office'}>
-            <Office />
+            {isOfficeOpen && <Office />}
           </div>
         </Suspense>
         {activePage !== 'office' && (

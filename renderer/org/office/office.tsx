@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { Button, EmptyState, icons, Menu, MenuRow, PickerButton, usePopUp } from '../../kit/index.ts'
+import { Button, EmptyState, icons, Loading, Menu, MenuRow, PickerButton, usePopUp } from '../../kit/index.ts'
 import { NOTHING_SELECTED } from '../../state/editor-store.ts'
 import { openSceneServer, useDepartmentStore, useEditorStore, useSprites } from '../../stores.ts'
 import { getDepartmentDisplayName, staffOf } from '../chart-view.ts'
@@ -64,7 +64,11 @@ export function Office() {
   return (
     <div className="office">
       {/* The first check starts the server. */}
-      {server.status !== 'unknown' && (
+      {server.status === 'unknown' ? (
+        <div className="office-cover">
+          <Loading text="Loading…" />
+        </div>
+      ) : (
         <iframe
           key={server.loads}
           ref={frame}
