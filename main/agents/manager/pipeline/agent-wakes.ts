@@ -1,5 +1,5 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { isRecord } from '../../../../window-bridge/shapes.ts'
+import { isNumber, isRecord } from '../../../../window-bridge/shapes.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
 import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
@@ -10,6 +10,8 @@ import type { UpstreamRuns } from './upstream-runs.ts'
 import { wakeChainOf } from './wake-on-completion.ts'
 
 const SAME_WAKE_MS = 5_000
+/** No budget ends the runs of coding CLIs: agents there that thank each other would go on day and night. */
+const MAX_MENTIONS_IN_A_ROW = 20
 
 type Dependencies = {
   agents: LoadedAgents
@@ -33,9 +35,14 @@ export class AgentWakes {
 
   wakeAgent(agentId: string, text: string, options: WakeOptions = {}): void {
     const { agents, executeAgent, upstreamRuns, log } = this.#dependencies
-    const { source = 'agent_message', channelContext, metadata } = options
+    const { source = 'agent_message', channelContext, mentionedBy, metadata } = options
     const target = agents.get(agentId)
     if (!target) return
+    const mentionsInRow = mentionedBy ? countMentions(agents.get(mentionedBy)) + 1 : 0
+    if (mentionsInRow > MAX_MENTIONS_IN_A_ROW) {
+      log(`[agent-wake] ${mentionsInRow} mentions among agents in a row; ${agentId} is not woken`)
+      return
+    }
     const isRepeated = this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`)
     if (isRepeated && !(source === 'agent_message' && hasMissedWork(target))) return
     if (isLeftAlone(target.refreshStatus(), source)) return
@@ -46,6 +53,7 @@ export class AgentWakes {
       undefined
     const details = {
       ...(channelContext && { channelContext }),
+      ...(mentionsInRow > 0 && { mentionsInRow }),
       ...(externalContext && { externalContext }),
       ...metadata,
     }
@@ -63,6 +71,12 @@ export class AgentWakes {
     if (!isKnown) this.#recent.set(key, now)
     return isKnown
   }
+}
+
+/** Of agents by agents, which have led to the run in progress. */
+function countMentions(agent: LoadedAgent | undefined): number {
+  const count = agent?.queue.getActiveRun()?.metadata?.['mentionsInRow']
+  return isNumber(count) ? count : 0
 }
 
 /** The run that was asked for is over already, and a task has come since. While it goes on, it looks for such tasks at its end. */

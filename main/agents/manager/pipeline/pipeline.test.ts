@@ -180,3 +180,19 @@ test('an agent that works after another and then writes to it does not keep both
   for (let turn = 0; turn < 500; turn++) await nextTurn()
   assert.equal(office.runs.length, 11)
 })
+
+test('agents that mention each other in all they say come to an end', async (t) => {
+  const office = createTestManager(t, ({ agentId }) => {
+    const mentioned = agentId === 'ann' ? 'bob' : 'ann'
+    const channelContext = { channelId: 'c', channelName: 'c', messageId: `${office.runs.length}` }
+    const wakes = new AgentWakes(manager.agents.require(mentioned), { ...manager, now: Date.now, log: () => {} })
+    wakes.wakeAgent(mentioned, 'Thank you!', { source: 'channel_mention', channelContext, mentionedBy: agentId })
+    return { output: '' }
+  })
+  const { manager } = office
+  for (const id of ['ann', 'bob']) office.store({ id })
+  await manager.loadAll()
+  await manager.executeAgent('ann', 'Thank Bob')
+  for (let turn = 0; turn < 2_000; turn++) await nextTurn()
+  assert.equal(office.runs.length, 21)
+})

@@ -80,7 +80,8 @@ export class AgentEventListener {
       ...(parentMessageId ? [`parentMessageId: ${parentMessageId}`] : []),
     ].join('\n')
     const channelContext = { channelId, messageId, parentMessageId, channelName }
-    hooks.wakeAgent(config.id, text, { source: 'channel_mention', channelContext })
+    const mentionedBy = authorKind === 'agent' ? event.fromAgentId : ''
+    hooks.wakeAgent(config.id, text, { source: 'channel_mention', channelContext, ...(mentionedBy && { mentionedBy }) })
   }
 
   #onBusDirectMessage(event: AgentBusEvent) {

@@ -10,6 +10,8 @@ export type WakeOptions = {
   /** `agent_message` when absent. */
   source?: RunSource
   channelContext?: RunChannelContext
+  /** The agent whose message mentions this one. */
+  mentionedBy?: string
   externalContext?: ExternalContext
   metadata?: Record<string, unknown>
 }
