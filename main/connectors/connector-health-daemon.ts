@@ -84,7 +84,7 @@ export class ConnectorHealthDaemon {
     return this.getHealth(key)
   }
 
-  /** After the user has connected the service anew. */
+  /** After the user has connected the service anew, or when it has refused their access. */
   async forceRecheck(key: string): Promise<ConnectorHealth> {
     this.forget(key)
     await this.#probe(key)

@@ -89,17 +89,18 @@ export class WhatsAppConnector implements Connector {
     socket.ev.on('creds.update', () => {
       lastSave = lastSave.then(() => saveWhatsAppCredentials(credentials, creds)).catch(ended.reject)
     })
-    socket.ev.on('messages.upsert', ({ messages }) => {
+    const receive = (messages: WAMessage[], change?: InboundMessage['change']) => {
       try {
-        for (const message of withoutAnswered(messages)) this.#receive(message, creds, host)
+        for (const message of messages) this.#receive(message, creds, host, change)
       } catch (error) {
         ended.reject(new Error(errorMessage(error)))
       }
-    })
+    }
+    socket.ev.on('messages.upsert', ({ messages }) => receive(withoutAnswered(messages)))
     socket.ev.on('messages.update', (changes) => {
       for (const { key, update } of changes) {
         if (update.message === undefined) continue // only a tick, say
-        this.#receive({ key, message: update.message }, creds, host, update.message ? 'edited' : 'deleted')
+        receive([{ key, message: update.message }], update.message ? 'edited' : 'deleted')
       }
     })
     socket.ev.on('connection.update', (update) => {
