@@ -222,6 +222,7 @@ test('keys that were lent for a text are given back, also when the app is killed
   daemon.stdin.write(`${JSON.stringify({ action: 'type', text: '你好'.repeat(100) })}\n`)
   await until(async () => !isDeepStrictEqual(await readKeys(), before))
   for (const stream of [daemon.stdout, daemon.stdin]) stream.destroy()
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) daemon.kill(signal) // as the app's guard does
   await once(daemon, 'exit')
   assert.deepEqual(await readKeys(), before)
 })

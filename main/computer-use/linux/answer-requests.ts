@@ -17,6 +17,6 @@ export async function answerRequests(answer: (request: Record<string, unknown>) 
   })
   await new Promise((resolve) => {
     lines.once('close', resolve)
-    process.once('SIGTERM', resolve)
+    for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, resolve) // both come when the app was killed
   })
 }

@@ -37,7 +37,7 @@ input.on('line', (line) => {
   }, EXPECTED_FOR_MS)
 })
 input.once('close', leave)
-process.on('SIGTERM', leave)
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, leave) // both come when the app was killed
 
 try {
   await listen(await connectToX11())

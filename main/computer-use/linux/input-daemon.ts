@@ -114,6 +114,7 @@ process.stdin.on('data', (bytes: Buffer) => {
 })
 
 async function end() {
+  if (ended.signal.aborted) return
   ended.abort()
   await Promise.race([answered, wait(MAX_FINISHING_MS)]) // a button or key that it holds down would stay so
   const opened = await desktop.catch(() => null)
@@ -122,4 +123,4 @@ async function end() {
 }
 process.stdin.on('end', end)
 process.stdout.on('error', () => {}) // when the app was killed there is still to be put back what was lent
-process.once('SIGTERM', end)
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, end) // both come when the app was killed
