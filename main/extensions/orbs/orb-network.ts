@@ -19,7 +19,8 @@ export async function fetchForOrb(
   if (!isText(url) || !url) throw new Error('A URL is required')
   const { method: givenMethod, headers: givenHeaders, body } = isRecord(options) ? options : {}
   const headers = toHeaders(givenHeaders)
-  if (isRecord(body) && !headers.has('content-type')) headers.set('content-type', 'application/json')
+  const isJson = isRecord(body) || Array.isArray(body)
+  if (isJson && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
   let address = parseHttpUrl(url)
   let method = isText(givenMethod) && givenMethod ? givenMethod.toUpperCase() : 'GET'
