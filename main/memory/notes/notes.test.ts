@@ -166,6 +166,12 @@ test('what was said before comes back by the telling words of a question', () =>
   assert.deepEqual(recall('Which restaurant in Lisbon again?', [exchanges[0][0]]), [], 'the model has it before it')
 })
 
+test('of many notes a model sees the newest listed', () => {
+  writeFileSync(join(dir, 'MEMORY.md'), Array.from({ length: 200 }, (_, day) => `- [Day](${day}.md)\n`).join(''))
+  notes.save({ ...note, filename: 'today.md' })
+  assert.match(notes.buildContextBlock(), /^## Memory\n\n- \[Day\]\(1\.md\)\n[^#]*\(199\.md\)\n- \[A\]\(today\.md\)/)
+})
+
 test('a model is warned of notes that it sees listed and that are more than a day old', () => {
   assert.equal(notes.buildContextBlock(), '')
   for (const [filename, hours] of [

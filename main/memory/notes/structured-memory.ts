@@ -157,7 +157,8 @@ export class StructuredMemory {
 
   /** For a model's instructions; empty while there are no notes. */
   buildContextBlock(): string {
-    const index = this.#readIndex().slice(0, MAX_INDEX_LINES_READ).join('\n').trimEnd()
+    const lines = this.#readIndex().join('\n').trimEnd().split('\n')
+    const index = lines.slice(-MAX_INDEX_LINES_READ).join('\n') // the newest come last
     if (!index.trim()) return ''
     // Only of notes that the model sees listed.
     const stale = this.list().filter(
