@@ -61,7 +61,12 @@ test('an agent remembers over restarts and forgets for good, keeps its schedule,
   }
 
   const url = `${outside.base}/flowers.example/prices`
-  await ask('Remember what roses cost', call('network_fetch', { url }), call('remember', { content: FACT }))
+  await ask('Hello') // its first run has ended then
+  await ask(
+    `Remember that ${FACT}, says their page`,
+    call('network_fetch', { url }),
+    call('remember', { content: FACT }),
+  )
   assert.equal(await isOnMap(), true)
   await restart()
   assert.match((await ask('What do you know?', call('recall', { query: 'roses cost' })))!, new RegExp(FACT))

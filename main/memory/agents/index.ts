@@ -7,7 +7,7 @@ export { ContextFlush } from './context-flush.ts'
 export { buildContinuityMemorySection, type ContinuityEntry, writeContinuityLedger } from './continuity-ledger.ts'
 export { rememberDeliveryMessage } from './delivery-memory.ts'
 export { buildImplementationPlanPrompt, extractPlanSection } from './implementation-plan.ts'
-export { LEDGER_KEYS, type LedgerRun, NOTES_OF_RUNS } from './ledger-file.ts'
+export { dropRunAt, LEDGER_KEYS, type LedgerRun, NOTES_OF_RUNS } from './ledger-file.ts'
 export { type PlanDraft, type PlanRecord, PlanStore } from './plan-store.ts'
 export { type ConsolidationOutcome, writeRecentRunsMemory } from './recent-runs.ts'
 export {

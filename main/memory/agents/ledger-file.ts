@@ -8,6 +8,7 @@ import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { readTextStart } from '../../files/read-text-part.ts'
 import type { MemoryService } from '../memory-service.ts'
+import type { FileMemory } from '../notes/file-memory.ts'
 import { stripFrontmatter } from '../notes/front-matter.ts'
 import type { MemorySync } from '../notes/memory-sync.ts'
 import { StructuredMemory } from '../notes/structured-memory.ts'
@@ -106,6 +107,22 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
     memoryService?.log(`[memory] ${key} of ${agentId} not stored as a memory: ${errorMessage(error)}`)
   }
   return true
+}
+
+/**
+ * Takes the run out in which an agent wrote something down at that time. The user had told it in the task of that run, and the
+ * next prompts would tell it again.
+ */
+export function dropRunAt(writtenAt: number, agentId: string, notes: FileMemory, memories: MemoryService | null): void {
+  for (const key of LEDGER_KEYS) {
+    const filename = `${key.slice(0, -1)}.md`
+    const ledger = notes.list().find((note) => note.filename === filename)
+    const blocks = notes.readMemoryFile(filename)?.content.split(RUN_HEADING) ?? []
+    const run = blocks.findLast((block) => Date.parse(/^### (\S+)/.exec(block)?.[1] ?? '') >= Math.floor(writtenAt))
+    if (!ledger || !run) continue
+    notes.save({ ...ledger, content: blocks.filter((block) => block !== run).join('') })
+    memories?.delete('agent', agentId, `${key}${runIdOf(run)}`)
+  }
 }
 
 function splitRuns(text: string): string[] {

@@ -3,6 +3,7 @@ import { basename } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { dropRunAt } from '../../../memory/agents/index.ts'
 import type { MemoryNoteType } from '../../../memory/index.ts'
 import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -75,12 +76,15 @@ export function createNoteTools() {
     }),
 
     forget: tellingFailures((params, setting) => {
-      const { notes } = setting.parts.stores
+      const { agent, stores } = setting.parts
+      const { notes } = stores
       const memoryId = textOf(params['memoryId'])
       const filename = memoryId.trim()
+      const note = notes.list().find((one) => one.filename === filename)
       if (notes.read(filename) !== null) forgetMirrors(filename, setting)
       const { deleted } = notes.forget(filename)
       if (!deleted) return toolErrorResult('Could not delete memory. The target was not found.')
+      if (note) dropRunAt(note.modifiedAt, agent.config.id, notes, openMemories(setting.parts))
       return `Structured memory ${memoryId} deleted.`
     }),
 
