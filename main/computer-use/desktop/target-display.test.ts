@@ -65,6 +65,16 @@ test('the pinned display comes before that of the run, this before that of the o
   assert.equal(await target(), '1')
 })
 
+test('a run goes on with the display as it is when its size changes, and on another when it is unplugged', async () => {
+  const displays = [main, left]
+  const { screen } = createScreen(displays)
+  screen.cacheTargetDisplay()
+  displays[0] = { ...main, width: 1_280 }
+  assert.equal((await screen.getTargetDisplay()).width, 1_280)
+  displays.shift()
+  assert.equal(await screen.getTargetDisplay(), left)
+})
+
 test('a point beside the display is moved to its edge', async () => {
   const { screen } = createScreen()
   screen.selectTargetDisplay('3')

@@ -74,7 +74,10 @@ export class TargetDisplay implements DesktopScreen {
 
   async getTargetDisplay(): Promise<DisplayGeometry> {
     await this.open()
-    const chosen = (this.#pinnedId && this.#find(this.#pinnedId)) || this.#ofSession || this.#findByAppWindow()
+    const pinned = this.#pinnedId && this.#find(this.#pinnedId)
+    // It may have got another size meanwhile, or be gone.
+    const ofSession = this.#ofSession && (this.#find(this.#ofSession.id) ?? this.#main)
+    const chosen = pinned || ofSession || this.#findByAppWindow()
     return chosen || (await this.#findByActiveWindow()) || (await this.#findByPointer()) || this.#main
   }
 
@@ -130,7 +133,7 @@ export class TargetDisplay implements DesktopScreen {
     return this.listDisplays()[0] ?? UNKNOWN_DISPLAY
   }
 
-  #find(id: string): DisplayGeometry | undefined {
+  #find(id: string | null): DisplayGeometry | undefined {
     return this.listDisplays().find((display) => display.id === id)
   }
 
@@ -173,6 +176,12 @@ export class TargetDisplay implements DesktopScreen {
 function regionCommand(x: number, y: number, width: number, height: number, quality: number): InputDaemonCommand {
   const [regionX, regionY, regionW, regionH] = [x, y, width, height].map(Math.round) as [number, number, number, number]
   return { action: 'screenshot_region', regionX, regionY, regionW, regionH, excludeBundleId: OWN_BUNDLE_ID, quality }
+}
+
+/** Models read coordinates off the picture, which has another size than the display. */
+export function describePictureSize({ width, height }: Pick<DisplayGeometry, 'width' | 'height'>): string {
+  const shown = screenshotSizeFor(width, height)
+  return `The picture is ${shown.width}x${shown.height}, the display ${width}x${height}. Coordinates count in the display's points.`
 }
 
 /** As large as the models look at a picture of this shape. */

@@ -92,7 +92,10 @@ test('a model that claims to be done has to do something first', async () => {
   const { result, told, done } = await runTask([[['done']], 'Done.', [click, ['done', { summary: 'Saved.' }]]])
   assert.partialDeepStrictEqual(result, { success: true, summary: 'Saved.' })
   assert.equal(clicksIn(done), 1)
-  assert.match(textsOf(told[0]), /click gently.*<session-context>.*Task: Save it/)
+  assert.match(
+    textsOf(told[0]),
+    /click gently.*<session-context>.*Task: Save it.*The picture is 1456x819, the display \d/,
+  )
   assert.match(textsOf(told[1]), /REJECTED: You have not performed any actions yet\. Do NOT call done\(\)/)
 })
 

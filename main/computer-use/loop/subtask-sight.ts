@@ -3,6 +3,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { WindowInfo } from '../desktop/desktop.ts'
 import type { AccessibilityReading, NumberedElement } from '../desktop/elements.ts'
+import { describePictureSize } from '../desktop/target-display.ts'
 import { hashAccessibilityTree } from '../elements/tree-hash.ts'
 import type { CuaObservation } from '../observation/observation.ts'
 import { decidePerception } from '../observation/perception.ts'
@@ -95,8 +96,10 @@ export class SubtaskSight {
       numberedElements: this.numberedElements,
       screenshotOnly: this.isScreenshotOnly,
     })
-    const picture = this.#picture && (await observer.markScreenshotNumbers(this.#picture, reading))
-    return { text, picture: picture ?? observation.browser?.screenshotDataUrl ?? null }
+    if (!this.#picture) return { text, picture: observation.browser?.screenshotDataUrl ?? null }
+    const picture = await observer.markScreenshotNumbers(this.#picture, reading)
+    const { targetDisplay } = observation
+    return { text: targetDisplay ? `${text}\n\n${describePictureSize(targetDisplay)}` : text, picture }
   }
 
   /** Of a screen on which nothing moves any more. */

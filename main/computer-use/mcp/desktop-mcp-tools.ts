@@ -12,7 +12,7 @@ import type {
   ScrollDirection,
 } from '../desktop/desktop.ts'
 import { getPostActionDelay } from '../desktop/post-action-delays.ts'
-import { screenshotSizeFor } from '../desktop/target-display.ts'
+import { describePictureSize } from '../desktop/target-display.ts'
 
 const OPENING_MS = 500
 const COMPARED_SQUARE = 200
@@ -250,16 +250,13 @@ class ToolCall {
     return { content: [{ type: 'text', text: isText(text) ? text : text() }, ...shot] }
   }
 
-  /** Models read coordinates off the picture, which is smaller than the display. */
   async #takeShot(): Promise<Content[]> {
     const { screen } = this.#dependencies
-    const { width, height } = await screen.getTargetDisplay()
+    const display = await screen.getTargetDisplay()
     const url = await screen.captureScreenshot()
-    const shown = screenshotSizeFor(width, height)
-    const sizes = `The picture is ${shown.width}x${shown.height}, the display ${width}x${height}. Coordinates count in the display's points.`
     return [
       { type: 'image', data: url.slice(url.indexOf(',') + 1), mimeType: 'image/jpeg' },
-      { type: 'text', text: sizes },
+      { type: 'text', text: describePictureSize(display) },
     ]
   }
 
