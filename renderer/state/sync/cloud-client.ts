@@ -19,6 +19,9 @@ type AnyRow = SyncRows[SentOnce]
 /** Whose data the page shows. Until the main process has opened it for their session, nothing of it is sent. */
 type User = { id: string; waiting: WaitingChanges; isSignedIn: boolean }
 
+/** Each answers whether it could. */
+type TakeOver = Record<'agents' | 'settings', (userId: string) => Promise<boolean>>
+
 export type DeviceHeartbeat = { deviceId: string; platform: string; appVersion: string }
 
 export class CloudClient implements CloudPush {
@@ -36,8 +39,7 @@ export class CloudClient implements CloudPush {
   #chatsWait = true
   #isQuiet = false
   #settingsChangedAt = 0
-  /** Answers whether it could. */
-  #takeOverAgents: (userId: string) => Promise<boolean> = async () => true
+  #takeOver: TakeOver = { agents: async () => true, settings: async () => true }
 
   constructor(requests: CloudRequests, openStorage: OpenStorage) {
     this.#requests = requests
@@ -104,17 +106,24 @@ export class CloudClient implements CloudPush {
     this.#flushSoon('agents')
   }
 
-  pushSettings(payload: object): void {
+  pushSettings(payload: object, before: Record<string, unknown>): void {
     if (this.#isQuiet || !this.#user) return
     this.#settingsChangedAt = Math.max(Date.now(), this.#user.waiting.settingsSeenAt + 1)
-    this.#user.waiting.settings = { settings: JSON.stringify(payload), updated_at: this.#settingsChangedAt }
+    const record = { settings: JSON.stringify(payload), updated_at: this.#settingsChangedAt }
+    this.#user.waiting.changeSettings(record, before)
     this.#flushSoon('settings', SETTINGS_DEBOUNCE_MS)
   }
 
-  /** Answers whether those from the cloud take the place of these: not when the user has changed them here since. */
-  takesSettings(updatedAt: number): boolean {
-    if (this.#user) this.#user.waiting.settingsSeenAt = updatedAt
-    return this.#settingsChangedAt <= updatedAt
+  /** Those from the cloud, with what the user has chosen here since; null where they are older than all that. */
+  combineSettings(record: SyncSettingsRecord): unknown {
+    const { settings, updated_at: updatedAt } = record
+    const waiting = this.#user?.waiting
+    if (waiting) waiting.settingsSeenAt = updatedAt
+    const combined = waiting?.combineSettings(record)
+    if (!combined) return updatedAt < this.#settingsChangedAt ? null : JSON.parse(settings)
+    this.#settingsChangedAt = Math.max(this.#settingsChangedAt, updatedAt + 1)
+    waiting!.settings = { settings: JSON.stringify(combined), updated_at: this.#settingsChangedAt }
+    return combined
   }
 
   /** They wait until it is known whether the cloud is empty: one chat in it would look like a finished upload. */
@@ -135,9 +144,9 @@ export class CloudClient implements CloudPush {
 
   // ---- sending
 
-  /** A row is sent whole: what others have changed of the agent meanwhile has to stand in it. */
-  beforeSendingAgents(takeOver: (userId: string) => Promise<boolean>): void {
-    this.#takeOverAgents = takeOver
+  /** An agent and the settings are sent whole: what others have changed of them meanwhile has to stand there, too. */
+  beforeSending(takeOver: TakeOver): void {
+    this.#takeOver = takeOver
   }
 
   #flushSoon(resource: SyncResource | 'settings', afterMs = DEBOUNCE_MS) {
@@ -167,7 +176,7 @@ export class CloudClient implements CloudPush {
   async #flushAgents() {
     if (!this.#user?.isSignedIn) return
     const { id, waiting } = this.#user
-    if (waiting.agents.length === 0 || !(await this.#takeOverAgents(id))) return
+    if (waiting.agents.length === 0 || !(await this.#takeOver.agents(id))) return
     const rows = waiting.agents.filter((row) => !this.#underWay.has(row))
     for (const row of rows) this.#underWay.add(row)
     // A thousand at once would take a slow line too long, each time anew.
@@ -180,8 +189,9 @@ export class CloudClient implements CloudPush {
   }
 
   async #flushSettings() {
-    if (!this.#user) return
+    if (!this.#user?.isSignedIn) return
     const { id, waiting } = this.#user
+    if (!waiting.settings || !(await this.#takeOver.settings(id))) return
     const record = waiting.settings
     if (!record || this.#underWay.has(record)) return
     this.#underWay.add(record)

@@ -16,6 +16,7 @@ import {
   type SyncChatRow,
   type SyncMemoryRow,
   type SyncResource,
+  type SyncSettingsRecord,
   type SyncSkillRow,
 } from './rows.ts'
 import type { SettingsSync } from './settings-sync.ts'
@@ -51,7 +52,7 @@ export class CloudPull {
       this.pullAgents(userId),
       pull('skills', isSkillRow, (rows) => this.#applySkills(rows)),
       pull('memories', isMemoryRow, (rows) => this.#applyMemories(rows)),
-      this.#pullSettings(userId),
+      this.pullSettings(userId, (record) => this.#dependencies.settings.applySettings(record)),
     ])
   }
 
@@ -87,15 +88,16 @@ export class CloudPull {
     return true
   }
 
-  async #pullSettings(userId: string) {
-    const { requests, settings } = this.#dependencies
-    const reply = await requests.getJson(userId, '/sync/settings')
-    if (reply?.ok !== true || !isSettingsRecord(reply.item)) return
+  async pullSettings(userId: string, apply: (record: SyncSettingsRecord) => unknown): Promise<boolean> {
+    const reply = await this.#dependencies.requests.getJson(userId, '/sync/settings')
+    if (reply?.ok !== true) return false
+    if (!isSettingsRecord(reply.item)) return true
     try {
-      settings.applySettings(reply.item)
+      apply(reply.item)
     } catch (error) {
       console.warn('[sync] applying settings failed', errorMessage(error))
     }
+    return true
   }
 
   async #applyChats(rows: SyncChatRow[]) {

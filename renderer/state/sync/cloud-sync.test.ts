@@ -372,6 +372,25 @@ test('settings from the cloud take the place of older ones, only where they make
   assert.equal(JSON.parse(worker.of('ada').settings!.settings).themeMode, 'dark')
 })
 
+test('a choice on one computer leaves what was chosen on the other, which has run all the time', async () => {
+  const [desk, laptop] = [createComputer().open(), createComputer().open()]
+  await desk.start()
+  await laptop.start()
+  for (const [page, choose] of [
+    [desk, () => desk.theme.getState().setThemeMode('light')],
+    [laptop, () => laptop.theme.getState().setSoundEnabled(false)],
+    [laptop, () => laptop.store.getState().setPermissionMode('plan')],
+    [desk, () => desk.store.getState().setPreferredModel('m')],
+  ] as const) {
+    choose()
+    await page.client.flushAll()
+  }
+  const extra = { permissionMode: 'plan', preferredModel: 'm' }
+  const all = { themeMode: 'light', soundEnabled: false }
+  assert.partialDeepStrictEqual(JSON.parse(worker.of('ada').settings!.settings), { ...all, extra })
+  assert.equal(desk.store.getState().permissionMode, 'ask', 'nothing changes under the hands of who works there')
+})
+
 test('what the user chooses follows what came from the cloud, also where the clock is behind', async () => {
   const computer = createComputer()
   const updatedAt = Date.now() + 60_000

@@ -51,7 +51,10 @@ export class CloudSync {
   follow(): void {
     const { client, pull, settings, bridge } = this.#dependencies
     this.#isFollowing = true
-    client.beforeSendingAgents((userId) => pull.pullAgents(userId))
+    client.beforeSending({
+      agents: (id) => pull.pullAgents(id),
+      settings: (id) => pull.pullSettings(id, (record) => client.combineSettings(record)),
+    })
     const userKnown = bridge.syncUserId().then((userId) => {
       if (userId && !client.user) client.openUser(userId)
     })

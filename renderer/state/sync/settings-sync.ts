@@ -32,19 +32,24 @@ export class SettingsSync {
   /** For as long as the page lives. */
   follow(): void {
     const { client, theme, sessions } = this.#dependencies
-    const push = () => {
+    const readSettings = () => {
       const { themeMode, isDark, soundEnabled, expandedUI } = theme.getState()
-      const extra = sessionExtras(sessions.getState())
-      client.pushSettings({ themeMode, isDark, soundEnabled, expandedUI, extra })
+      return { themeMode, isDark, soundEnabled, expandedUI, extra: sessionExtras(sessions.getState()) }
+    }
+    let before = readSettings()
+    const push = () => {
+      const settings = readSettings()
+      const [now, then] = [settings, before].map(({ extra, ...others }) => ({ ...others, ...extra }))
+      before = settings
+      client.pushSettings(settings, onlyChanged(now!, then!))
     }
     pushSettingsOnChange(theme, push)
     pushSessionSettingsOnChange(sessions, push)
   }
 
-  applySettings({ settings, updated_at: updatedAt }: SyncSettingsRecord): void {
+  applySettings(record: SyncSettingsRecord): void {
     const { client } = this.#dependencies
-    if (!client.takesSettings(updatedAt)) return
-    const payload: unknown = JSON.parse(settings)
+    const payload = client.combineSettings(record)
     if (!isRecord(payload)) return
     client.withoutPushing(() => {
       this.#applyTheme(payload)
@@ -76,4 +81,12 @@ export class SettingsSync {
     const ghostMode = await bridge.setGhostMode(wanted).catch(() => undefined)
     if (isBoolean(ghostMode)) client.withoutPushing(() => sessions.setState({ ghostMode }))
   }
+}
+
+/** What was there before. Who answers in the chat is told by three of them together. */
+function onlyChanged(now: Record<string, unknown>, before: Record<string, unknown>): Record<string, unknown> {
+  const isChanged = (name: string) => now[name] !== before[name]
+  const together = ['assistantMode', 'preferredModel', 'chatMode']
+  const isWanted = (name: string) => (together.includes(name) ? together.some(isChanged) : isChanged(name))
+  return Object.fromEntries(Object.entries(before).filter(([name]) => isWanted(name)))
 }

@@ -25,6 +25,8 @@ export class WaitingChanges {
   readonly #shared: Map<string, string>
   #settings: SyncSettingsRecord | null
   #settingsSeenAt: number
+  /** What those that wait were before, by name. The others only go along. */
+  #settingsBefore: Record<string, unknown>
   /** Only a user whom the cloud knows has changes that get there one day. */
   #isStored: boolean
   #hasComplained = false
@@ -36,12 +38,13 @@ export class WaitingChanges {
     this.#key = `${WAITING_KEY}:${userId}`
     const stored = this.#read()
     this.#isStored = stored !== null
-    const { agents, shared, settings, settingsSeenAt } = stored ?? {}
+    const { agents, shared, settings, settingsSeenAt, settingsBefore } = stored ?? {}
     const rows = Array.isArray(agents) ? agents.filter(isAgentRow) : []
     this.#agents = new Map(rows.map((row) => [row.agent_id, row]))
     this.#shared = new Map(Object.entries(isDigests(shared) ? shared : {}))
     this.#settings = isSettingsRecord(settings) ? settings : null
     this.#settingsSeenAt = isNumber(settingsSeenAt) ? settingsSeenAt : 0
+    this.#settingsBefore = isRecord(settingsBefore) ? settingsBefore : {}
   }
 
   get isStored(): boolean {
@@ -126,6 +129,23 @@ export class WaitingChanges {
     this.#write()
   }
 
+  changeSettings(record: SyncSettingsRecord, before: Record<string, unknown>): void {
+    this.#settingsBefore = { ...before, ...(this.#settings && this.#settingsBefore) }
+    this.settings = record
+  }
+
+  /** The cloud's, with those that were changed here; null where none wait. Of one that both have changed, the later counts. */
+  combineSettings({ settings, updated_at: updatedAt }: SyncSettingsRecord): Record<string, unknown> | null {
+    const [own, others]: unknown[] = [this.#settings?.settings ?? 'null', settings].map((text) => JSON.parse(text))
+    if (!isRecord(own) || !isRecord(others)) return null
+    const othersExtra = isRecord(others.extra) ? others.extra : {}
+    const isOwnLater = this.#settings!.updated_at >= updatedAt
+    const isOwn = (name: string) =>
+      name in this.#settingsBefore && (isOwnLater || { ...others, ...othersExtra }[name] === this.#settingsBefore[name])
+    const pick = (choices: unknown) => Object.fromEntries(Object.entries(choices ?? {}).filter(([name]) => isOwn(name)))
+    return { ...others, ...pick(own), extra: { ...othersExtra, ...pick(own.extra) } }
+  }
+
   #read(): Record<string, unknown> | null {
     try {
       const text = this.#openStorage().getItem(this.#key)
@@ -160,6 +180,7 @@ export class WaitingChanges {
         shared: Object.fromEntries(this.#shared),
         settings: this.#settings,
         settingsSeenAt: this.#settingsSeenAt,
+        settingsBefore: this.#settingsBefore,
       }
       this.#openStorage().setItem(this.#key, JSON.stringify(stored))
     } catch (error) {
