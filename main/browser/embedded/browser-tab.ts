@@ -219,6 +219,24 @@ export class BrowserTab {
     }
   }
 
+  /** The DOM nodes of the elements that a script answers in a list. */
+  async findNodes(expression: string): Promise<number[]> {
+    const objectGroup = 'found'
+    try {
+      const { result } = await this.call('Runtime.evaluate', { expression, objectGroup })
+      if (!result.objectId) return []
+      const { objectId } = result
+      const list = await this.call('Runtime.getProperties', { objectId, ownProperties: true })
+      const elements: { objectId: string }[] = list.result.flatMap(({ value }: { value?: { subtype?: string } }) =>
+        value?.subtype === 'node' ? [value] : [],
+      )
+      const found = await Promise.all(elements.map((element) => this.call('DOM.describeNode', element)))
+      return found.map(({ node }) => node.backendNodeId)
+    } finally {
+      this.call('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {}) // it may have gone with the page
+    }
+  }
+
   async getAxTree(): Promise<AxNode[]> {
     // With it on, the nodes keep their ids from one call to the next.
     this.#accessibility ??= this.call('Accessibility.enable').catch((error) => {

@@ -212,7 +212,7 @@ export class ElementTargets {
         readAxNode(tab, backendNodeId),
       ])
       // What it is called now: "Continue" may have become "Pay".
-      const name = (node && axName(node)) || target.entry.name
+      const name = (node && axName(node)) || descriptor?.accessibleName || target.entry.name
       const text = descriptor?.text || name
       return {
         ...commonOf(descriptor),

@@ -74,6 +74,8 @@ const PAGES: Record<string, string> = {
     <main style="flex: 1; overflow: auto"><p style="height: 3000px">News</p></main>`,
   '/offer': `<title>Offer</title><style>@keyframes pulse { 50% { transform: scale(1.2) } }</style>
     <button style="animation: pulse 1s infinite" onclick="document.title = 'begun'">Begin</button>`,
+  '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
+    <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
@@ -322,6 +324,14 @@ test('an application that scrolls only a part of itself is scrolled there', asyn
     await act('scroll', { direction: 'up', amount: 100 })
     assert.equal(await evaluate(`document.querySelector('${area}').scrollTop`), 600)
   }
+})
+
+test('fields without a label, plain editors and what only looks like a button can be used, too', async () => {
+  await open('/plain')
+  succeeded(await act('type', { ...(await indexOf('input.search')), text: 'Shoes' }))
+  succeeded(await act('type', { ...(await indexOf('div#note')), text: 'Dear Bob' }))
+  assert.equal((await act('click', await indexOf('15 May'))).pageTitle, '15 May')
+  assert.equal(await evaluate('document.querySelector("input").value + note.innerText'), 'ShoesDear Bob')
 })
 
 test('a button that pulses without end can be clicked', async () => {

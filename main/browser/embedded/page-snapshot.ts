@@ -14,11 +14,13 @@ import {
   walkNodes,
 } from './fingerprint.ts'
 import { LEGACY_SNAPSHOT_SCRIPT, type LegacyPageSnapshot } from './page-scripts/legacy-snapshot.ts'
+import { NAME_BY_LOOK_SCRIPT, PRESSABLE_ELEMENTS_SCRIPT } from './page-scripts/pressable-elements.ts'
 import { isSwitchedOn } from './switches.ts'
 
 const PRIMARY_ROLES =
   'button link textbox combobox searchbox listbox checkbox radio menuitem tab switch slider spinbutton'.split(' ')
-const SECONDARY_ROLES = 'option menuitemradio menuitemcheckbox treeitem tab radio'.split(' ')
+const SECONDARY_ROLES =
+  'option menuitemradio menuitemcheckbox treeitem tab radio DisclosureTriangle DisclosureTriangleGrouped'.split(' ')
 const MAX_ELEMENTS = 100
 const MAX_PRIMARY_IN_VIEW = 50
 const MAX_SECONDARY_IN_VIEW = 100
@@ -73,6 +75,7 @@ export async function listElements(
   if (numbering === 'new') targets.forgetAll()
   // An id that the agent knows from another page goes on meaning what it meant there.
   const nameable = chosen.filter(({ node }) => !targets.isOfOtherDocument(`ax_${node.nodeId}`, documentId))
+  await Promise.all(nameable.map(({ node }) => describeUnnamed(tab, node)))
   return nameable.map(({ node, box }, place) => {
     const id = `ax_${node.nodeId}`
     const index = numbering === 'continue' ? (targets.numberOf(id) ?? targets.nextNumber) : place
@@ -110,11 +113,12 @@ async function findCandidates(
   nodes: AxNodes,
   hasBest: (found: Candidate[]) => boolean,
 ): Promise<Candidate[]> {
-  const usable = [...walkNodes(nodes)].filter((node) => {
+  const interactive = [...walkNodes(nodes)].filter((node) => {
     const role = axText(node.role)
-    const isInteractive = PRIMARY_ROLES.includes(role) || SECONDARY_ROLES.includes(role)
-    return isInteractive && !node.ignored && (axText(node.name) || axText(node.value)) !== ''
+    if (node.ignored || (role === 'listbox' && !axText(node.name))) return false // its options are enough
+    return PRIMARY_ROLES.includes(role) || SECONDARY_ROLES.includes(role) || isEditor(node)
   })
+  const usable = [...new Set([...interactive, ...(await findPressable(tab, nodes))])]
   const found: Candidate[] = []
   for (let first = 0; first < usable.length && !hasBest(found); first += BOXES_AT_ONCE) {
     const next = usable.slice(first, first + BOXES_AT_ONCE)
@@ -127,9 +131,35 @@ async function findCandidates(
   return found
 }
 
+/** Many editors are plain areas in which one can write. */
+function isEditor(node: AxNode): boolean {
+  const isRichText = node.properties?.some(({ name, value }) => name === 'editable' && value.value === 'richtext')
+  return isRichText === true && hasProperty(node, 'focusable')
+}
+
+async function findPressable(tab: BrowserTab, nodes: AxNodes): Promise<AxNode[]> {
+  const found = await tab.findNodes(PRESSABLE_ELEMENTS_SCRIPT).catch(() => []) // some went meanwhile
+  const known = new Map([...nodes.values()].map((node) => [node.backendDOMNodeId, node]))
+  return found.map((backendDOMNodeId) => {
+    const node = known.get(backendDOMNodeId)
+    return node && !node.ignored
+      ? node
+      : { nodeId: `${backendDOMNodeId}`, role: { value: 'generic' }, backendDOMNodeId }
+  })
+}
+
+/** Many pages name their fields and icons for the eye alone. */
+async function describeUnnamed(tab: BrowserTab, node: AxNode): Promise<void> {
+  if (isEditor(node)) node.role = { value: 'textbox' }
+  if (axText(node.name)) return
+  node.name = { value: await tab.callOn(node.backendDOMNodeId!, NAME_BY_LOOK_SCRIPT).catch(() => '') }
+}
+
 /** At most `MAX_SCORE`. */
 function scoreOf({ node, box }: Candidate, viewport: Viewport): number {
-  return (isInView(box, viewport) ? 10 : 0) + (axText(node.name) ? 5 : 0) + 3 - (hasProperty(node, 'disabled') ? 5 : 0)
+  const isPlain = axText(node.role) === 'generic'
+  const isDisabled = hasProperty(node, 'disabled')
+  return (isInView(box, viewport) ? 10 : 0) + (axText(node.name) ? 5 : 0) + (isPlain ? 0 : 3) - (isDisabled ? 5 : 0)
 }
 
 function chooseBest(candidates: Candidate[], viewport: Viewport): Candidate[] {
