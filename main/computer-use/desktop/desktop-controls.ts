@@ -1,7 +1,7 @@
 import type { WindowHost } from '../../../desktop/desktop-shell.ts'
 import type { ClickType, DesktopInput, ScrollDirection } from './desktop.ts'
 import type { DesktopSystem } from './desktop-system.ts'
-import type { InputCommand } from './input-command.ts'
+import { ESCAPE, type InputCommand } from './input-command.ts'
 import type { InputDaemon } from './input-daemon.ts'
 
 /** A text up to this length is typed key by key. */
@@ -13,7 +13,7 @@ type PointerCommand = Extract<InputCommand, { action: 'click' | 'scroll' | 'drag
 
 type Dependencies = {
   daemon: Pick<InputDaemon, 'sendCommand'>
-  system: Pick<DesktopSystem, 'pasteText'>
+  system: Pick<DesktopSystem, 'pasteText' | 'takeInputTurn'>
   appWindows: Pick<WindowHost, 'all'>
 }
 
@@ -31,26 +31,24 @@ export class DesktopControls implements DesktopInput {
   }
 
   async typeText(text: string): Promise<void> {
-    const characters = [...text]
-    for (let start = 0; start < characters.length; start += MAX_CHARACTERS_PER_COMMAND) {
-      const part = characters.slice(start, start + MAX_CHARACTERS_PER_COMMAND).join('')
-      await this.#send({ action: 'type', text: part })
-    }
+    await this.#inTurn(() => this.#type(text))
   }
 
   async typeTextFast(text: string): Promise<void> {
     if ([...text].length <= MAX_TYPED_LENGTH) return this.typeText(text)
-    this.#signal?.throwIfAborted()
-    if (!(await this.#dependencies.system.pasteText(text, this))) await this.typeText(text)
+    await this.#inTurn(async () => {
+      const input = { keyCombo: (keys: string[]) => this.#send({ action: 'key_press', keys }) }
+      if (!(await this.#dependencies.system.pasteText(text, input))) await this.#type(text)
+    })
   }
 
   async keyPress(key: string): Promise<void> {
-    await this.#send({ action: 'key_press', keys: [key] })
+    await this.#press([key])
   }
 
   /** Shift is named where it is meant: who writes Cmd+C doesn't want it. */
   async keyCombo(keys: string[]): Promise<void> {
-    if (keys.length) await this.#send({ action: 'key_press', keys: keys.map((key) => key.toLowerCase()) })
+    if (keys.length) await this.#press(keys.map((key) => key.toLowerCase()))
   }
 
   clickAt(x: number, y: number): Promise<void> {
@@ -88,18 +86,45 @@ export class DesktopControls implements DesktopInput {
     return { x, y }
   }
 
+  async #type(text: string): Promise<void> {
+    const characters = [...text]
+    for (let start = 0; start < characters.length; start += MAX_CHARACTERS_PER_COMMAND) {
+      const part = characters.slice(start, start + MAX_CHARACTERS_PER_COMMAND).join('')
+      await this.#send({ action: 'type', text: part })
+    }
+  }
+
+  async #press(keys: string[]): Promise<void> {
+    const press = () => this.#send({ action: 'key_press', keys })
+    await (keys.some((key) => ESCAPE.test(key)) ? press() : this.#inTurn(press))
+  }
+
   async #click(x: number, y: number, clickType: ClickType): Promise<void> {
     await this.#point({ action: 'click', ...pointOf(x, y), clickType })
   }
 
   /** The models never see the app's own windows, so they must not press what stands there, such as "Allow". */
   async #point(command: PointerCommand): Promise<void> {
-    const windows = this.#dependencies.appWindows.all()
-    for (const window of windows) window.setOutOfReach(true)
+    await this.#inTurn(async () => {
+      const windows = this.#dependencies.appWindows.all()
+      for (const window of windows) window.setOutOfReach(true)
+      try {
+        await this.#send(command)
+      } finally {
+        for (const window of windows) window.setOutOfReach(false)
+      }
+    })
+  }
+
+  /** Others may work on the same desktop, each by itself, such as two coding CLIs. */
+  async #inTurn(work: () => Promise<void>): Promise<void> {
+    this.#signal?.throwIfAborted()
+    const end = await this.#dependencies.system.takeInputTurn(this.#signal)
     try {
-      await this.#send(command)
+      this.#signal?.throwIfAborted()
+      await work()
     } finally {
-      for (const window of windows) window.setOutOfReach(false)
+      end()
     }
   }
 

@@ -24,6 +24,8 @@ export interface DesktopSystem extends DesktopApps {
   /** All but this one, the app itself and the desktop. Answers their names. */
   hideOtherApps(targetApp: string): Promise<string[]>
   restoreHiddenApps(names: string[]): Promise<void>
+  /** Waits until nobody else types or clicks. Answers what ends the turn. */
+  takeInputTurn(signal?: AbortSignal): Promise<() => void>
   /** False when the clipboard holds what could not be put back, or does not take the text: it must be typed then. */
   pasteText(text: string, input: Pick<DesktopInput, 'keyCombo'>): Promise<boolean>
 }

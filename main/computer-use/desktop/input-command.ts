@@ -1,6 +1,9 @@
 /** What the input daemon understands: one of these as a line of JSON, answered by one line, in the order they came. */
 import type { ClickType, ScrollDirection } from './desktop.ts'
 
+/** It is announced to the monitor of the user's own Escape, which expects it only for a moment. */
+export const ESCAPE = /^esc(?:ape)?$/i
+
 /** What the user could do too. */
 export type InputCommand =
   | { action: 'click'; x: number; y: number; clickType: ClickType }

@@ -25,12 +25,9 @@ async function until(isSo: () => Promise<unknown> | unknown): Promise<void> {
   while (!(await isSo())) await wait(20)
 }
 
-async function startDesktop(t: TestContext) {
-  const linux = await startLinuxDesktop()
-  const { environment } = linux
-  const x11 = await connectToX11(environment)
+function createDesktop(environment: NodeJS.ProcessEnv) {
   const scripts = join(import.meta.dirname, '..', 'linux')
-  const desktop = createUserDesktop({
+  return createUserDesktop({
     shell: new FakeDesktopShell(),
     helpers: { launch: async (name) => ({ command: process.execPath, args: [join(scripts, `${name}.ts`)], env: {} }) },
     programs: { run: () => assert.fail(), runAppleScript: () => assert.fail() },
@@ -39,6 +36,13 @@ async function startDesktop(t: TestContext) {
     platform: 'linux',
     log() {},
   })
+}
+
+async function startDesktop(t: TestContext) {
+  const linux = await startLinuxDesktop()
+  const { environment } = linux
+  const x11 = await connectToX11(environment)
+  const desktop = createDesktop(environment)
   t.after(async () => {
     desktop.close()
     x11.close()
@@ -136,6 +140,17 @@ test('long texts are pasted, and what the user had copied stays, also after the 
   await desktop.input.typeTextFast('\na typed line')
   assert.equal(user.isOwner, true)
   assert.equal(await save(), 'a pasted line\ncopied by the user\na typed line')
+})
+
+test('two that work on one desktop, such as coding CLIs, type one after the other', { skip }, async (t) => {
+  const { linux, desktop, save } = await openEditor(t)
+  const other = createDesktop(linux.environment)
+  t.after(() => other.close())
+  const texts = ['Dear Ada 你好\n', 'Dear Bob 世界\n']
+  const type = ({ input }: typeof desktop, text: string) => input.typeText(text).then(() => input.typeTextFast(text))
+  await Promise.all([type(desktop, texts[0]!), type(other, texts[1]!)])
+  const lines = (await save()).split('\n')
+  assert.deepEqual(lines.sort(), ['', ...texts, ...texts].map((line) => line.trimEnd()).sort())
 })
 
 test('a browser, which asks for a pasted text many times, gets it each time', { skip }, async (t) => {

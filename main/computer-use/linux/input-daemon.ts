@@ -1,7 +1,7 @@
 /** Moves the pointer, types and takes pictures on a desktop of X11. Reads commands from its input until that ends. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { ByteLines } from '../../byte-lines.ts'
-import type { InputDaemonCommand, InputDaemonReply } from '../desktop/input-command.ts'
+import { ESCAPE, type InputDaemonCommand, type InputDaemonReply } from '../desktop/input-command.ts'
 import { Clipboard } from './clipboard.ts'
 import { readDisplays } from './displays.ts'
 import { Keyboard } from './keyboard.ts'
@@ -12,8 +12,6 @@ import { X11Windows } from './x11-windows.ts'
 
 const MAX_FINISHING_MS = 1_000
 const MAX_COORDINATE = 32_767
-/** It is announced to the monitor of the user's own Escape, which expects it only for a moment. */
-const ESCAPE = /^esc(?:ape)?$/i
 const OTHER_PASTE_KEYS =
   /term|konsole|alacritty|kitty|^foot$|tilix|rxvt|ghostty|guake|yakuake|^st(-.*)?$|emacs|gvim|neovide/i
 

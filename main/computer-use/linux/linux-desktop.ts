@@ -142,6 +142,11 @@ export class LinuxDesktop implements DesktopSystem {
     if (active) await windows.activate(active)
   }
 
+  async takeInputTurn(signal?: AbortSignal): Promise<() => void> {
+    const { takeInputTurn } = await import('./input-turn.ts')
+    return takeInputTurn(this.#dependencies.environment['DISPLAY'] ?? '', signal)
+  }
+
   async pasteText(text: string): Promise<boolean> {
     const { ok, data, error } = await this.#dependencies.daemon.sendCommand({ action: 'paste', text })
     if (!ok) throw new Error(error || 'The text could not be pasted.')

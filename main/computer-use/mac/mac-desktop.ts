@@ -133,6 +133,11 @@ return hiddenNames as text`)
     }
   }
 
+  /** macOS has no lock that is let go of when its owner is killed and that Node knows. */
+  async takeInputTurn(): Promise<() => void> {
+    return () => {}
+  }
+
   pasteText(text: string, input: Pick<DesktopInput, 'keyCombo'>): Promise<boolean> {
     return pasteText(text, input)
   }
