@@ -6,10 +6,13 @@
 import { oneLine } from '../../window-bridge/one-line.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
+import { markCut } from '../cut-text.ts'
 import { catchUpOnEmbeddings, type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
 
 const NOTES_RECALLED = 4
 const FACTS_TOLD = 10
+/** They stand in each request, and models save whole documents so. */
+const MAX_FACT_LENGTH = 4_000
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
@@ -55,7 +58,7 @@ export class ChatMemory {
   /** One line each: they stand among a model's instructions, where a heading or paragraph in them would pass for one. */
   listNewestFacts(): string[] {
     const list = () => this.userMemory.list('user', 'user', { limit: FACTS_TOLD })
-    return this.#attempt(list, []).flatMap(({ value }) => oneLine(value).trim() || [])
+    return this.#attempt(list, []).flatMap(({ value }) => oneLine(markCut(value, MAX_FACT_LENGTH)).trim() || [])
   }
 
   /** Once the answer is out, since writing takes its time. */

@@ -23,5 +23,6 @@ test('what is saved is found again as a note, and known as a fact of the user', 
   const second = await memory_write({ key: 'Drink', content: 'Likes green tea' })
   assert.partialDeepStrictEqual(second, { entry: { source: 'structured', filename: 'drink-2.md' } })
   assert.equal((await memory_read({ query: 'TEA' })).entries.length, 2)
-  assert.deepEqual(memory.listNewestFacts(), ['Likes green tea'])
+  await memory_write({ key: 'Book', content: 'x'.repeat(100_000) })
+  assert.deepEqual(memory.listNewestFacts(), [`${'x'.repeat(4_000)} [truncated]`, 'Likes green tea'])
 })
