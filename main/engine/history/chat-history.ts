@@ -2,6 +2,7 @@
  * The conversations of the mounted account: the engine's files and the pages' database. Mounting an account hands its files
  * to the engine and brings the database in line with them.
  */
+import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { ChatMemory } from '../chat-memory.ts'
@@ -15,6 +16,8 @@ import { repairChatHistory } from './repair-chat-history.ts'
 
 /** So soon pages have stored what is said. */
 const MAX_SAVING_MS = 2_000
+/** The window comes first. */
+const READ_AHEAD_DELAY_MS = 5_000
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
@@ -51,6 +54,14 @@ export class ChatHistory {
     )
     backfillChatHistory({ db: this.db, sessionFiles, log })
     repairChatHistory({ db: this.db, sessionFiles, log })
+    this.#readNotesAhead().catch((error) => log(`[memory] notes not read ahead: ${errorMessage(error)}`))
+  }
+
+  async #readNotesAhead() {
+    const { chatMemory } = this.#dependencies
+    const notes = chatMemory.mainChatMemory
+    await delay(READ_AHEAD_DELAY_MS, undefined, { ref: false })
+    if (chatMemory.mainChatMemory === notes) await notes.readAhead()
   }
 
   /** Before the account's folders change, and when the app ends. */

@@ -129,6 +129,11 @@ export class FileMemory {
 
   // ---- recalling
 
+  /** Makes the first search as fast as the others. */
+  readAhead(): Promise<void> {
+    return this.#notes.readAhead()
+  }
+
   /** Models ask with key words, which seldom stand in a note as they ask them. */
   search(query: string, limit?: number): { structured: MemoryNoteHit[] } {
     const exact = this.#notes.search(query, limit)

@@ -15,6 +15,7 @@ import {
   statSync,
 } from 'node:fs'
 import { basename, join, sep } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { oneOf } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -99,6 +100,14 @@ export class StructuredMemory {
     return this.#locateNote(filename) !== null
   }
 
+  /** Or the first search would read them all at once, and hold up the app for seconds where there are thousands. */
+  async readAhead(): Promise<void> {
+    for (const name of this.#listFiles()) {
+      this.#readNote(name)
+      await nextTurn()
+    }
+  }
+
   /** The notes with a valid header, the newest first. */
   list(): MemoryNoteHeader[] {
     return this.#notes().map(({ header }) => header)
@@ -173,10 +182,14 @@ export class StructuredMemory {
   }
 
   #notes() {
-    const files = existsSync(this.#dir) ? readdirSync(this.#dir) : []
-    return files
-      .flatMap((name) => (name.endsWith('.md') && name !== INDEX_FILE && this.#readNote(name)) || [])
+    return this.#listFiles()
+      .flatMap((name) => this.#readNote(name) ?? [])
       .sort((a, b) => b.header.modifiedAt - a.header.modifiedAt)
+  }
+
+  #listFiles(): string[] {
+    const files = existsSync(this.#dir) ? readdirSync(this.#dir) : []
+    return files.filter((name) => name.endsWith('.md') && name !== INDEX_FILE)
   }
 
   #readNote(filename: string): ReadNote | null {
