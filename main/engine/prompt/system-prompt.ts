@@ -161,7 +161,8 @@ function factsBlock(facts: readonly string[]): string {
   return [
     '## What you know about the user',
     'These are things you already know about the user from past conversations. Use them naturally and never cite them as a source. ' +
-      'The newest come first: where two of them disagree, the upper one holds.',
+      'The newest come first: where two of them disagree, the upper one holds. ' +
+      'When the user tells you that one is no longer true, save with `memory_write` what is.',
     '',
     ...facts.map((fact) => `- ${fact}`),
   ].join('\n')
