@@ -23,7 +23,7 @@ When there is nothing to remember, answer {"memories":[]}.`
 export const TRANSCRIPT_FACT_EXTRACTION_PROMPT = `Consolidate this transcript: extract durable USER facts as JSON.
 {"memories":[{"key":"cat:detail","value":"third-person sentence"}]}
 Categories: ${CATEGORIES}.
-Up to 5. High-signal only.
+Up to 5. High-signal only. Write keys in lower case with hyphens.
 Skip what the user wants you to forget. Where the user corrects something, only the correction counts.
 When there is nothing to remember, answer {"memories":[]}.`
 

@@ -14,7 +14,8 @@ export function readFacts(reply: string): UserFact[] {
   if (!Array.isArray(items)) return []
   return items.flatMap((item: unknown): UserFact[] => {
     const { key, value } = isRecord(item) ? item : {}
-    const fact = { key: isText(key) ? key.trim().toLowerCase() : '', value: isText(value) ? value.trim() : '' }
+    const name = isText(key) ? key.trim().toLowerCase().replaceAll('_', '-') : '' // so many models write keys
+    const fact = { key: name, value: isText(value) ? value.trim() : '' }
     return KEY.test(fact.key) && isSentence(fact.value) ? [fact] : []
   })
 }

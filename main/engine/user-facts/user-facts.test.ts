@@ -113,8 +113,9 @@ const inJapanese = { ...fact, value: 'ユーザーはリヨンに住んでいま
 const readable: [reply: string, facts: object[]][] = [
   [`\`\`\`json\n${JSON.stringify({ memories: [fact, fact] }).slice(0, -9)}`, [fact]],
   [JSON.stringify({ memories: [inJapanese] }), [inJapanese]],
+  [JSON.stringify({ memories: [{ ...fact, key: 'location:home_city' }] }), [{ ...fact, key: 'location:home-city' }]],
 ]
-test('facts are kept of an answer that was cut off at its limit, and in a script without spaces', () => {
+test('facts are kept of an answer that was cut off at its limit, in a script without spaces, or with other keys', () => {
   for (const [reply, facts] of readable) assert.deepEqual(readFacts(reply), facts)
 })
 
