@@ -85,7 +85,8 @@ export class AgentRunner {
     const { run, agent } = setting
     const { services } = this.#parts
     const modelLabel = services.modelCalls.getLoopModel(agent.model).id
-    const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run))
+    const isKnown = (text: string) => this.#conversation.holds(text)
+    const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run, isKnown))
     try {
       await this.#loop.prompt(setting, prompt, buildTaskText(run))
     } catch (error) {

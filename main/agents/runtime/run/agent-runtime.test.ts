@@ -55,6 +55,18 @@ test('the pages follow an answer to the user, and the transcript and the trace k
   assert.partialDeepStrictEqual(entry, { feature: 'agent', agentId: 'ann', inputTokens: 10, outputTokens: 5 })
 })
 
+test('after a restart, an agent knows what it had asked the user when the answer comes', async (t) => {
+  const agent = await createTestRuntime(t)
+  agent.modelAnswers(chat(['Red roses or white ones?']), chat(['White it is.']))
+  await agent.runtime.run('Order roses', FROM_USER)
+  const reopened = agent.createRuntime()
+  for (const text of ['The second', 'Thank you']) await reopened.run(text, FROM_USER)
+  const [, afterRestart, next] = agent.requests().map(({ messages }) => JSON.stringify(messages.at(-1)))
+  const earlier = /<earlier_in_this_chat>\\n\[\S+ the user: Order roses\\n\[\S+ you: Red roses or white ones\?\\n</
+  assert.match(afterRestart!, earlier)
+  assert.doesNotMatch(next!, /The second|White it is/)
+})
+
 test('an answer in the thread of a delivery is no part of the chat with the agent', async (t) => {
   const { runtime, modelAnswers, transcript } = await createTestRuntime(t)
   modelAnswers(chat(['Twelve.']))

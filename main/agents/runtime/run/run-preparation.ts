@@ -4,6 +4,7 @@ import { NOTES_OF_RUNS, retrieveUserMemory, searchWikiMemory } from '../../../me
 import type { MemoryService } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { isCoordinatorModeAgent } from '../../agent-roles.ts'
+import { formatRecentChat } from '../transcripts/recent-chat.ts'
 import type { LoopSetting } from './agent-loop.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -49,14 +50,18 @@ export class RunPreparation {
     }
   }
 
-  async buildPrompt(run: AgentRun): Promise<string> {
-    const { config } = this.#parts.agent
+  /** `isKnown` tells of a text whether the model sees it in what was said before. */
+  async buildPrompt(run: AgentRun, isKnown: (text: string) => boolean): Promise<string> {
+    const { config, agentDir } = this.#parts.agent
+    const chat =
+      run.isUserChatReply && !run.externalContext ? this.#recall(() => formatRecentChat(agentDir, isKnown)) : ''
+    const earlierChat = quoted('earlier_in_this_chat', chat)
     const memories = openMemories(this.#parts)
-    if (!memories) return buildPromptText(run, [])
+    if (!memories) return buildPromptText(run, [earlierChat])
     const { block, ids } = await this.#retrieveUserMemory(run, memories)
     const heading = 'Relevant Wiki Memory For This Task'
     const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), heading, ids)
-    return buildPromptText(run, [quoted('user_memory', block), quoted('wiki_memory', wikiMemory)])
+    return buildPromptText(run, [quoted('user_memory', block), quoted('wiki_memory', wikiMemory), earlierChat])
   }
 
   /** `ids` are the keys of the notes in the block. */

@@ -67,6 +67,11 @@ export class Conversation {
     this.#messages.push(message)
   }
 
+  /** Whether one of the messages that the model sees says just this. */
+  holds(text: string): boolean {
+    return this.#messages.slice(this.#viewStart).some((message) => textsOf(message).join('\n').trim() === text.trim())
+  }
+
   get runMessages(): readonly Message[] {
     return this.#messages.slice(this.#runStart)
   }
