@@ -56,13 +56,18 @@ test('the pages follow an answer to the user, and the transcript and the trace k
 })
 
 test('after a restart, an agent knows what it had asked the user when the answer comes', async (t) => {
-  const agent = await createTestRuntime(t)
-  agent.modelAnswers(chat(['Red roses or white ones?']), chat(['White it is.']))
-  await agent.runtime.run('Order roses', FROM_USER)
+  const agent = await createTestRuntime(t, { tools: [createTestTool('forget')] })
+  const forgets = chat([{ name: 'forget', args: { what: 'the address' } }])
+  agent.modelAnswers(forgets, chat(['Done.']), chat(['Red roses or white ones?']), chat(['White it is.']))
+  for (const text of ['Forget my address', 'Order roses']) await agent.runtime.run(text, FROM_USER)
   const reopened = agent.createRuntime()
   for (const text of ['The second', 'Thank you']) await reopened.run(text, FROM_USER)
-  const [, afterRestart, next] = agent.requests().map(({ messages }) => JSON.stringify(messages.at(-1)))
-  const earlier = /<earlier_in_this_chat>\\n\[\S+ the user: Order roses\\n\[\S+ you: Red roses or white ones\?\\n</
+  const [afterRestart, next] = agent
+    .requests()
+    .slice(3)
+    .map(({ messages }) => JSON.stringify(messages.at(-1)))
+  const earlier =
+    /<earlier_in_this_chat>\\n\[\S+ you: Done\.\\n\[\S+ the user: Order roses\\n\[\S+ you: Red roses or white ones\?\\n</
   assert.match(afterRestart!, earlier)
   assert.doesNotMatch(next!, /The second|White it is/)
 })

@@ -7,13 +7,15 @@ import { cutText } from '../../../cut-text.ts'
 import { readLinesFromEnd } from '../../../files/read-lines-from-end.ts'
 import { withoutMessageHeads } from '../../../model-text/quoted.ts'
 import { parseJson } from '../../../parse-json.ts'
+import { isForgetting } from './recent-runs.ts'
 import { locateTranscript } from './transcript-files.ts'
 
 const SHOWN_MESSAGES = 10
 const SHOWN_OF_MESSAGE = 1_000
 /** An agent may have worked day and night since. */
 const MAX_LINES = 5_000
-const IN_CHAT = '"displayMode":"chat"'
+/** Most lines are neither, and long. */
+const MAY_MATTER = /"displayMode":"chat"|"toolName":"(forget|delete_memory)"/
 
 /** The newest message comes last. It is the one that the run answers, and left out, as is what the agent knows already. */
 export function formatRecentChat(agentDir: string, isKnown: (text: string) => boolean): string {
@@ -21,8 +23,10 @@ export function formatRecentChat(agentDir: string, isKnown: (text: string) => bo
   let lineCount = 0
   for (const line of readLinesFromEnd(locateTranscript(agentDir))) {
     if (newestFirst.length > SHOWN_MESSAGES || ++lineCount > MAX_LINES) break
-    const record = line.includes(IN_CHAT) ? parseJson(line) : null
-    if (!isRecord(record) || record.displayMode !== 'chat') continue
+    const record = MAY_MATTER.test(line) ? parseJson(line) : null
+    if (!isRecord(record)) continue
+    if (isForgetting(record)) break // it may have been said before
+    if (record.displayMode !== 'chat') continue
     const { timestamp, role, content } = record
     if (!isText(content) || !content.trim()) continue
     const speaker = role === 'user' ? 'the user' : 'you'

@@ -92,7 +92,7 @@ function formatRecord({ role, toolName, content }: Record<string, unknown>): str
   return [`${role === 'user' ? 'Task' : 'Response'}: ${cutText(text, SHOWN_OF_TEXT)}`]
 }
 
-function isForgetting({ role, toolName, content }: Record<string, unknown>): boolean {
+export function isForgetting({ role, toolName, content }: Record<string, unknown>): boolean {
   return role === 'tool' && FORGETTING_TOOLS.includes(String(toolName)) && !String(content).startsWith('Error: ')
 }
 
