@@ -112,6 +112,16 @@ test('without a model any text still finds by its words', async (t) => {
   }
 })
 
+test('of two memories that are found alike, the newer comes first', (t) => {
+  const { service, clock } = createTestMemories(t)
+  for (const city of ['Paris', 'Lyon']) {
+    clock.now++
+    service.set('user', 'user', city, `Ann lives in ${city}`, by)
+  }
+  const keys = service.search('lives', inUser).map(({ entry }) => entry.key)
+  assert.deepEqual(keys, ['Lyon', 'Paris'])
+})
+
 test('a model that is still being fetched holds up the first search only, and not for long', async (t) => {
   let arrive = (_vector: number[]) => {}
   const { service } = createTestMemories(t, () => new Promise((resolve) => (arrive = resolve)))

@@ -97,7 +97,8 @@ function findMatches(files: MemoryFile[], expression: string, filter: Filter): T
       share: 1,
     }))
   })
-  return hits.sort((a, b) => a.rank - b.rank).slice(0, filter.limit)
+  // Of "lives in Paris" and "lives in Lyon" the newer one comes first.
+  return hits.sort((a, b) => a.rank - b.rank || b.entry.createdAt - a.entry.createdAt).slice(0, filter.limit)
 }
 
 /** Weighs the hits of both kinds of search against each other. The vectors of the files must be in step with them. */
