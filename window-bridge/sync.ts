@@ -33,8 +33,8 @@ export type SyncRequests = {
   'sync:run-migration': () => { ok: boolean; error?: string }
   'sync:app-version': () => string
   'sync:get-all-agents-for-migration': () => AgentSyncRow[]
-  /** A row that this device has sent itself only brings its new time. */
-  'sync:apply-agent': (row: unknown, wasSentFromHere?: boolean) => { ok: boolean }
+  /** A row that this device has sent itself only brings its new time. Answers how this device would send the agent now. */
+  'sync:apply-agent': (row: unknown, wasSentFromHere?: boolean) => { ok: boolean; agent?: AgentSyncRow | undefined }
   'sync:apply-memory': (row: unknown) => { ok: boolean }
   /** Whether this computer is the first of the user's to begin what `sync:run-due` has told of. */
   'sync:answer-run-due': (agentId: string, slot: number, isFirst: boolean) => void

@@ -19,6 +19,16 @@ export async function digestAgentRow(row: AgentSyncRow): Promise<string> {
 }
 
 /**
+ * What this device makes of a row by itself, such as whether an agent rests that holds a seat here, is no change of the user.
+ * Behind "|" therefore stands how it would send those parts that it has taken over.
+ */
+export function joinDigests(inCloud: string, wanted: string, here: string): string {
+  const [cloudParts, wantedParts, parts] = [inCloud, wanted, here].map(listDigests)
+  const known = cloudParts!.map((digest, at) => (wantedParts![at] === digest ? parts![at] : digest)).join(' ')
+  return known === inCloud ? inCloud : `${inCloud}|${known}`
+}
+
+/**
  * The other device's row with those parts that were changed here, since both had what `shared` is the digest of. Of a part that
  * both have changed, the later counts.
  */
@@ -27,8 +37,9 @@ export async function combineAgentRows(own: AgentSyncRow, other: AgentSyncRow, s
     [own, other].map(async (row) => listDigests(await digestAgentRow(row))),
   )
   const isOwnLater = own.updated_at >= other.updated_at
-  const isOwn = listDigests(shared).map(
-    (before, at) => ownDigests![at] !== before && (isOwnLater || otherDigests![at] === before),
+  const [inCloud, here] = shared.split('|').map(listDigests)
+  const isOwn = inCloud!.map(
+    (before, at) => ownDigests![at] !== (here ?? inCloud!)[at] && (isOwnLater || otherDigests![at] === before),
   )
   const [ownParts, otherParts] = [splitRow(own), splitRow(other)]
   const fields: Fields = Object.assign({}, ...otherParts.map((part, at) => (isOwn[at] ? ownParts[at] : part)))

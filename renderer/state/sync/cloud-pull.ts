@@ -125,10 +125,10 @@ export class CloudPull {
       const wasSentFromHere = await waiting.wasSentFromHere(row)
       const combined = await waiting.combine(row, wasSentFromHere)
       if (!combined) continue
-      const { ok } = await bridge.syncApplyAgent(combined, wasSentFromHere)
+      const { ok, agent } = await bridge.syncApplyAgent(combined, wasSentFromHere)
       if (!ok) refused++ // as on a full disk
       if (!ok || wasSentFromHere) continue
-      await waiting.noteTaken(row, combined)
+      await waiting.noteTaken(row, combined, agent ?? combined)
       isNews = true
     }
     if (isNews) agentsChanged()

@@ -322,9 +322,16 @@ test('of an agent that two computers change, each keeps what the other has done,
   await pushed(offline, agent('bob', { ...both, role: 'Cooks' }))
   elsewhere({ name: 'Robert', model: 'm' })
   const next = computer.open()
+  const withOwnModel = (row: unknown) => ({ ok: true, agent: { ...(row as AgentSyncRow), model: 'own' } })
+  next.link.answer('sync:apply-agent', withOwnModel)
   await next.start()
   const all = { ...both, name: 'Robert', model: 'm', role: 'Cooks' }
   assert.partialDeepStrictEqual([agents.get('bob'), next.sentOn('sync:apply-agent').at(-1)![0]], [all, all])
+
+  elsewhere({ model: 'newer' })
+  await pushed(next, agent('bob', { ...all, name: 'Rob', model: 'own' }))
+  await next.client.flushAll()
+  assert.partialDeepStrictEqual(agents.get('bob'), { ...all, name: 'Rob', model: 'newer' })
 })
 
 test('each run of a schedule takes place on one of the computers, and nowhere twice', async () => {

@@ -5,7 +5,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, mapOf } from '../../../window-bridge/shapes.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
-import { combineAgentRows, digestAgentRow } from './agent-parts.ts'
+import { combineAgentRows, digestAgentRow, joinDigests } from './agent-parts.ts'
 import { isAgentRow, isSettingsRecord, type SyncSettingsRecord } from './rows.ts'
 
 export const WAITING_KEY = 'tarvio-sync-waiting'
@@ -77,13 +77,16 @@ export class WaitingChanges {
 
   async noteSent(rows: AgentSyncRow[]): Promise<void> {
     const digests = await Promise.all(rows.map(digestAgentRow))
-    for (const [index, { agent_id: id }] of rows.entries()) this.#shared.set(id, digests[index]!)
+    for (const [index, { agent_id: id }] of rows.entries()) {
+      const [before, here = before] = this.#shared.get(id)?.split('|') ?? []
+      this.#shared.set(id, joinDigests(digests[index]!, before ?? '', here ?? ''))
+    }
     this.#write()
   }
 
   /** The cloud sends back what it was sent, with another time. */
   async wasSentFromHere(row: AgentSyncRow): Promise<boolean> {
-    return this.#shared.get(row.agent_id) === (await digestAgentRow(row))
+    return this.#shared.get(row.agent_id)?.split('|')[0] === (await digestAgentRow(row))
   }
 
   /** What the row makes of the agent, with what was changed here since; null where that takes the row's place. */
@@ -97,15 +100,16 @@ export class WaitingChanges {
     return waiting && !(waiting.updated_at < row.updated_at) ? null : row
   }
 
-  /** The agent is here as the two were combined. What is not in the row goes on waiting. */
-  async noteTaken(row: AgentSyncRow, combined: AgentSyncRow): Promise<void> {
+  /** The agent is here as the two were combined, and would now be sent as `stored`. What is not in the row goes on waiting. */
+  async noteTaken(row: AgentSyncRow, combined: AgentSyncRow, stored: AgentSyncRow): Promise<void> {
     const { agent_id: id } = row
-    await this.noteSent([row])
-    const isInCloud = !this.#agents.has(id) || (await this.wasSentFromHere(combined))
+    const [inCloud, wanted, here] = await Promise.all([row, combined, stored].map(digestAgentRow))
+    this.#shared.set(id, joinDigests(inCloud!, wanted!, here!))
     const waiting = this.#agents.get(id)
-    if (!waiting || waiting.updated_at > combined.updated_at) return // it was changed again meanwhile
-    if (isInCloud) this.#agents.delete(id)
-    else this.#agents.set(id, combined)
+    if (waiting && waiting.updated_at <= combined.updated_at) {
+      if (wanted === inCloud) this.#agents.delete(id)
+      else this.#agents.set(id, combined)
+    }
     this.#write()
   }
 

@@ -4,6 +4,7 @@ import type { AgentPatch } from '../../../../window-bridge/agent-data.ts'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
+import type { AgentSyncRow } from '../../../../window-bridge/sync.ts'
 import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
 import type { PageCallRegistry } from '../../../app/page-calls.ts'
 import type { SideBackends } from '../../../app/side-backends.ts'
@@ -129,9 +130,10 @@ export function answerAgentRequests(
 
   // ---- the cloud
   answer('sync:get-all-agents-for-migration', () => records.getAllAgentsForMigration())
-  answer('sync:apply-agent', (row, wasSentFromHere) => ({
-    ok: records.applyAgentFromCloud(row, wasSentFromHere).ok,
-  }))
+  answer('sync:apply-agent', (row, wasSentFromHere) => {
+    const { ok } = records.applyAgentFromCloud(row, wasSentFromHere)
+    return { ok, agent: ok ? records.getSyncRow((row as AgentSyncRow).agent_id) : undefined }
+  })
   answerAtOnce('sync:answer-run-due', (agentId, slot, isFirst) => runsElsewhere.answer(agentId, slot, isFirst))
 
   answerAtOnce('tarvio:dashboard-prompt-main', async (text) => {

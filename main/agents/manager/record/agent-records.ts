@@ -286,6 +286,12 @@ export class AgentRecords {
     broadcastToWindows('sync:push-agent-deletion', { agentId, deletedAt: now() })
   }
 
+  getSyncRow(agentId: string) {
+    const { services, agents } = this.#dependencies
+    const agent = agents.get(agentId)
+    return agent && agentToSyncRow(agent.config, 'update', services.now())
+  }
+
   getAllAgentsForMigration() {
     const { services, agents } = this.#dependencies
     return Array.from(agents, (agent) => agentForMigration(agent, services.now()))
