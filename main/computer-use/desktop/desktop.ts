@@ -18,6 +18,8 @@ export type WindowInfo = OpenWindow & {
   /** 0 for the windows of applications. */
   layer: number
   isOnScreen: boolean
+  /** It blocks its program until it is answered. Only Linux tells. */
+  isModal?: boolean
   bounds: Rectangle | null
 }
 

@@ -41,16 +41,19 @@ export class LinuxDesktop implements DesktopSystem {
   async listWindows(): Promise<WindowInfo[]> {
     const { x11 } = await this.#connect()
     return Promise.all(
-      (await this.#listApplications()).map(async ({ id, pid, className, title, isOnScreen, isOwn, bounds }) => ({
-        id,
-        ownerName: className || title,
-        ownerPID: isOwn ? process.pid : pid,
-        title,
-        layer: 0,
-        isOnScreen,
-        bounds,
-        iconBase64: await this.#readIcon(x11, id, className),
-      })),
+      (await this.#listApplications()).map(
+        async ({ id, pid, className, title, isOnScreen, isModal, isOwn, bounds }) => ({
+          id,
+          ownerName: className || title,
+          ownerPID: isOwn ? process.pid : pid,
+          title,
+          layer: 0,
+          isOnScreen,
+          isModal,
+          bounds,
+          iconBase64: await this.#readIcon(x11, id, className),
+        }),
+      ),
     )
   }
 

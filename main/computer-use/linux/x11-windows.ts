@@ -26,6 +26,7 @@ export type X11Window = {
   isOfApplication: boolean
   isMinimised: boolean
   isOnScreen: boolean
+  isModal: boolean
   isOwn: boolean
 }
 
@@ -203,7 +204,7 @@ export class X11Windows {
   async #describe(id: number, workspace: number | undefined, otherKinds: number[]): Promise<X11Window | null> {
     const x11 = this.#x11
     try {
-      const [bounds, className, name, oldName, pid, kinds, states, [itsWorkspace], hidden] = await Promise.all([
+      const [bounds, className, name, oldName, pid, kinds, states, [itsWorkspace], hidden, modal] = await Promise.all([
         this.#findPlace(id),
         this.readClassName(id),
         x11.property(id, '_NET_WM_NAME'),
@@ -213,6 +214,7 @@ export class X11Windows {
         x11.numbers(id, '_NET_WM_STATE'),
         x11.numbers(id, '_NET_WM_DESKTOP'),
         x11.atom('_NET_WM_STATE_HIDDEN'),
+        x11.atom('_NET_WM_STATE_MODAL'),
       ])
       const isMinimised = states.includes(hidden)
       return {
@@ -224,6 +226,7 @@ export class X11Windows {
         isOfApplication: !kinds.some((kind) => otherKinds.includes(kind)),
         isMinimised,
         isOnScreen: !isMinimised && [undefined, workspace, ALL_WORKSPACES].includes(itsWorkspace),
+        isModal: states.includes(modal),
         isOwn: className === WINDOW_CLASS,
       }
     } catch {

@@ -36,6 +36,11 @@ test('the attention stays where the work is, and goes to a dialog', () => {
 const roles = [
   { rule: 'a dialog in front has its document behind it', windows: [dialog, notes], expected: 'modal primary' },
   {
+    rule: 'so has one in another language, where the system tells',
+    windows: [{ ...windowOf('TextEdit', 'Sichern unter', { width: 400 }), isModal: true }, notes],
+    expected: 'modal primary',
+  },
+  {
     rule: 'a small question of another program is one too',
     windows: [notes, windowOf('Mail', 'Confirm', { width: 300 }), windowOf('Mail', 'Confirm', { width: 900 })],
     expected: 'primary modal background',

@@ -29,7 +29,12 @@ const TRANSITION_SUMMARIES: Record<TransitionKind, string> = {
 }
 
 /** As much of a window as is known. */
-export type WorkspaceWindow = { ownerName: string | null; title: string | null; bounds: Rectangle | null }
+export type WorkspaceWindow = {
+  ownerName: string | null
+  title: string | null
+  bounds: Rectangle | null
+  isModal?: boolean
+}
 
 type Desktop = {
   activeWindow: WorkspaceWindow | null
@@ -96,9 +101,9 @@ export function windowKey({ ownerName, title, bounds }: WorkspaceWindow): string
   return [ownerName ?? '', title ?? '', place].join('|')
 }
 
-/** By its title, if it belongs to the other window or is no larger. */
+/** By what the system or its title tells, if it belongs to the other window or is no larger. */
 export function looksLikeModalWindow(window: WorkspaceWindow, reference: WorkspaceWindow): boolean {
-  if (!MODAL_TITLE.test((window.title ?? '').toLowerCase())) return false
+  if (!window.isModal && !MODAL_TITLE.test((window.title ?? '').toLowerCase())) return false
   if (isSameOwner(window, reference)) return true
   const { bounds } = window
   const { bounds: other } = reference
