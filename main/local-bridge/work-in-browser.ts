@@ -35,7 +35,7 @@ export async function workInBrowser(
   if (action !== 'navigate') return { content }
   // The agent goes on with what it finds there.
   const state = await act('get_state')
-  return { content: state.success ? [...content, { type: 'text', text: String(state.data) }] : content }
+  return { content: state.success ? [...content, ...describeResult({ success: true, data: state.data! })] : content }
 }
 
 function describeFailure(result: BrowserToolResult): string {

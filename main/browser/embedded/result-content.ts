@@ -23,9 +23,18 @@ function takePicture(data: BrowserToolResult['data']): { rest?: unknown; picture
   const picture = toPicture(data)
   if (picture) return { picture }
   const record = typeof data === 'string' ? parseJson(data) : data
-  if (!isRecord(record) || !toPicture(record['screenshot'])) return { rest: data }
+  if (!isRecord(record)) return { rest: data }
   const { screenshot, ...rest } = record
-  return { rest, picture: toPicture(screenshot)! }
+  const taken = toPicture(screenshot)
+  const lists = ['elements', 'candidates'].filter((name) => Array.isArray(rest[name]))
+  if (!taken && lists.length === 0) return { rest: data }
+  for (const name of lists) rest[name] = (rest[name] as object[]).map(withoutFingerprint)
+  return { rest, ...(taken && { picture: taken }) }
+}
+
+/** By it the app finds an element again. It is more than half of what there is to read of a page. */
+function withoutFingerprint(element: object): object {
+  return { ...element, fingerprint: undefined }
 }
 
 function toPicture(data: unknown): ImagePart | null {

@@ -69,12 +69,12 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
 
   embedded = {
     success: true,
-    data: JSON.stringify({ url: 'x', screenshot: PICTURE }),
+    data: JSON.stringify({ url: 'x', elements: [{ id: 'ax_7', fingerprint: { role: 'link' } }], screenshot: PICTURE }),
     recent_actions_summary: 'T1 open',
   }
   assert.deepEqual(await browse_web({ action: 'get_state' }, setting), {
     content: [
-      { type: 'text', text: '[recent_actions]\nT1 open\n[/recent_actions]\n{"url":"x"}' },
+      { type: 'text', text: '[recent_actions]\nT1 open\n[/recent_actions]\n{"url":"x","elements":[{"id":"ax_7"}]}' },
       { type: 'image', data: 'AAAA', mimeType: 'image/jpeg' },
     ],
   })
