@@ -43,7 +43,7 @@ export class DownloadError extends Error {}
 type Frame = { id: string; parentId?: string; loaderId: string }
 type PausedRequest = { requestId: string; request: { url: string } }
 type HistoryEntry = { id: number; url: string; title: string }
-type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
+export type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
 type CallResult = {
   result?: { value?: unknown; unserializableValue?: string; objectId?: string }
   exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
@@ -55,7 +55,9 @@ export type TabEvents = {
   popup: (url: string) => void
   /** Another document, or another address within it. */
   navigated: (tab: BrowserTab) => void
-  dialog: (tab: BrowserTab, dialog: Dialog) => void
+  dialog: (tab: BrowserTab, dialog: Dialog, wasAccepted: boolean) => void
+  /** The page wanted to save a file here, or to be given one. Neither is to be had. */
+  fileRefused: (wanted: 'download' | 'upload') => void
   /** Whether the user has just allowed what the page asks to confirm. */
   mayConfirm: (tab: BrowserTab) => boolean
   /** Whether a page, or a frame in one, may be the file at this address. */
@@ -106,6 +108,8 @@ export class BrowserTab {
     })
     page.on('closed', () => this.#setLoading(false))
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
+    this.on('Page.downloadWillBegin', () => this.#events.fileRefused('download'))
+    this.on('Page.fileChooserOpened', () => this.#events.fileRefused('upload'))
     this.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerRequest(request))
     answerLogins(page.devtools, 'CancelAuth')
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
@@ -136,6 +140,7 @@ export class BrowserTab {
       this.call('Log.enable'),
       this.call('Network.enable'),
       this.call('Fetch.enable', { patterns: GUARDED_REQUESTS, handleAuthRequests: true }),
+      this.call('Page.setInterceptFileChooserDialog', { enabled: true }),
       this.call('WebAuthn.enable'), // or the browser would ask for a passkey, unseen, and take every click until then
       ...[KEEP_PROGRAMS_CLOSED_SCRIPT, KEEP_POINTER_FREE_SCRIPT].map((source) =>
         this.call('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'tarvio' }),
@@ -408,7 +413,7 @@ export class BrowserTab {
   #answerDialog(dialog: Dialog) {
     const { type } = dialog
     const accept = type === 'alert' || type === 'beforeunload' || (type === 'confirm' && this.#events.mayConfirm(this))
-    this.#events.dialog(this, dialog)
+    this.#events.dialog(this, dialog, accept)
     // It fails when the page has closed the dialog itself.
     this.#page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
   }

@@ -10,11 +10,19 @@ import type {
   EmbeddedBrowserState,
 } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { cutText } from '../../cut-text.ts'
 import { outsideAddress } from '../../outside-address.ts'
 import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { fileAddressOf } from '../file-address.ts'
 import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
-import { BrowserTab, DownloadError, PageLeftError, PageTimeoutError, type TabEvents } from './browser-tab.ts'
+import {
+  BrowserTab,
+  type Dialog,
+  DownloadError,
+  PageLeftError,
+  PageTimeoutError,
+  type TabEvents,
+} from './browser-tab.ts'
 import { click, type PageWork, press, scroll, type } from './element-actions.ts'
 import { type ConfirmationTarget, describeFocusedTarget, ElementTargets } from './element-targets.ts'
 import { evaluateCode } from './evaluate-code.ts'
@@ -34,6 +42,12 @@ const USER_AGENT =
 const DEFAULT_START_PAGE = 'https://www.google.com/'
 const WATCHED_FRAMES_PER_SECOND = 8
 const POPUP_REPEAT_MS = 500
+const MAX_QUESTIONS = 3
+const MAX_QUESTION_LENGTH = 300
+const FILE_REFUSALS = {
+  download: 'The page offered a file to download, which is refused here.',
+  upload: 'The page asked for a file, and got none: none can be chosen here.',
+}
 
 export type SavedBrowser = {
   agentId: string
@@ -76,6 +90,8 @@ export class EmbeddedBrowserSession {
   /** Where something is being done that the user has just allowed. */
   #confirmingTabId = ''
   #reopening: Promise<void> | null = null
+  /** What its pages have asked or told since the agent was last told of it. */
+  #questions: string[] = []
   readonly #filesOfUser = new Set<string | null>()
   readonly #targets: ElementTargets
   readonly #epoch = new PageEpoch()
@@ -99,7 +115,11 @@ export class EmbeddedBrowserSession {
       navigated: (tab) => {
         if (tab.id === this.#activeTabId) this.#forgetPage()
       },
-      dialog: (tab, { type, message }) => this.#logs.addMessage(tab, 'info', `[${type}] ${message}`),
+      dialog: (tab, dialog, wasAccepted) => {
+        this.#logs.addMessage(tab, 'info', `[${dialog.type}] ${dialog.message}`)
+        this.#noteQuestion(describeDialog(dialog, wasAccepted))
+      },
+      fileRefused: (wanted) => this.#noteQuestion(FILE_REFUSALS[wanted]),
       mayConfirm: ({ id }) => id === this.#confirmingTabId,
       mayShowFile: (url) => this.#filesOfUser.has(fileAddressOf(url)) || options.mayShowFile(url),
       log,
@@ -276,6 +296,7 @@ export class EmbeddedBrowserSession {
   navigate(url: string): Promise<BrowserToolResult> {
     return this.#act(async (work) => {
       this.#forgetPage()
+      this.#questions = []
       const { wasReplaced } = await work.tab.load(url)
       return this.#arrive(work, ({ title, url: address }) => ({
         data: `Navigated${wasReplaced ? ' (redirected)' : ''} to: ${title} (${address})`,
@@ -559,10 +580,18 @@ export class EmbeddedBrowserSession {
     }
   }
 
-  /** What is done in a page may open another in a new tab. The agent is told, or it would think that nothing has happened. */
+  #noteQuestion(question: string) {
+    this.#questions = [...this.#questions, question].slice(-MAX_QUESTIONS)
+  }
+
+  /**
+   * What is done in a page may open another in a new tab, or have the page ask something. The agent is told, or it would think that
+   * nothing has happened, or that all went well.
+   */
   async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
     const earlier = this.#lastPopup
-    const result = await this.#act((work) => run(work).catch(tellDoubt))
+    const done = await this.#act((work) => run(work).catch(tellDoubt))
+    const result = done.success ? { ...done, data: [done.data, ...this.#questions.splice(0)].join('\n') } : done
     const { url, opened } = this.#lastPopup
     if (this.#lastPopup === earlier || !result.success) return result
     await opened
@@ -637,6 +666,13 @@ export class EmbeddedBrowserSession {
 /** Where what its pages store is kept. */
 export function partitionOf(agentId: string, orgId: string | null): string {
   return `persist:org-${orgId || 'default-org'}-agent-${agentId}`
+}
+
+function describeDialog({ type, message }: Dialog, wasAccepted: boolean): string {
+  const text = JSON.stringify(cutText(message, MAX_QUESTION_LENGTH))
+  if (type === 'alert') return `The page said: ${text}`
+  if (type === 'beforeunload') return 'The page asked whether to leave it, and was answered yes.'
+  return `The page asked: ${text}, and was answered ${wasAccepted ? 'yes' : 'no'}.`
 }
 
 /** The page has fallen silent over it, and may have sent an order before: to be told to try again would double that. */

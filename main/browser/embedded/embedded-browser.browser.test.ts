@@ -77,7 +77,8 @@ const PAGES: Record<string, string> = {
   '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
     <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
-  '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
+  '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
+    <button onclick="document.querySelector('input').click()">Attach</button><input type="file" hidden>`,
 }
 const requests: string[] = []
 const server = createServer((request, response) => {
@@ -393,7 +394,8 @@ test('a page that hangs can be left, and what the other tabs do says nothing of 
 
 test('neither a dialog nor an endless promise stops the agent, and the user can take over', async () => {
   await open('/dialog')
-  succeeded(await act('click', await indexOf('Greet')))
+  assert.match(String((await act('click', await indexOf('Greet'))).data), /The page said: "Hello"$/)
+  assert.match(String((await act('click', await indexOf('Attach'))).data), /asked for a file, and got none/)
   assert.equal(await evaluate('document.title'), 'after')
   const { messages } = (await act('console_log', { pattern: 'Hello' })).data as { messages: object[] }
   assert.equal(messages.length, 1)
