@@ -129,7 +129,11 @@ export class AgentManager {
       createAgent: (input) => this.records.createAgent(input),
       deleteAgent: (agentId) => this.deleteAgent(agentId),
     })
-    this.userInbox = new UserInbox(services)
+    this.userInbox = new UserInbox({
+      ...services,
+      locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+      getReadTimes: () => services.others().chatReadStateStore.get().dms,
+    })
     this.userMessages = new UserMessages({
       ...services,
       agents,
@@ -235,6 +239,7 @@ export class AgentManager {
 
   deleteAgent(agentId: string): void {
     this.#lifecycle.deleteAgent(agentId)
+    this.userInbox.forget(agentId)
   }
 
   /** Only one agent waits for it. */

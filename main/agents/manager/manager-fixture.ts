@@ -70,6 +70,7 @@ export function createTestManager(
         localCliRuns: idle('localCliRuns'),
         channelSeeder,
         agentActiveTaskStore: idle('agentActiveTaskStore'),
+        chatReadStateStore: { get: () => ({ channels: {}, dms: {} }) },
         channelDeliberationEngine: idle('channelDeliberationEngine'),
         embeddedBrowserManager: { async deleteBrowser() {} },
         ...changeOthers(),

@@ -1,7 +1,12 @@
 /** What the parts of the agent manager work with. */
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
-import type { AgentActiveTaskStore, ChannelDeliberationEngine, ChannelSeeder } from '../../channels/index.ts'
+import type {
+  AgentActiveTaskStore,
+  ChannelDeliberationEngine,
+  ChannelSeeder,
+  ChatReadStateStore,
+} from '../../channels/index.ts'
 import type { CuaTraceStore } from '../../computer-use/traces/trace-store.ts'
 import type { EmbedText, MemorySync, OrganisationMemories } from '../../memory/index.ts'
 import type { CliSignIns } from '../../programs/cli-sign-ins.ts'
@@ -35,6 +40,7 @@ export type ManagerServices = {
     localCliRuns: LocalCliRuns
     channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
     agentActiveTaskStore: AgentActiveTaskStore
+    chatReadStateStore: Pick<ChatReadStateStore, 'get'>
     embeddedBrowserManager: { deleteBrowser(agentId: string, orgIds: readonly string[]): Promise<void> }
     channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'>
   }

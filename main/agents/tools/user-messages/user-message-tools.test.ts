@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
 import { chat } from '../../../../test/fakes/outside.ts'
@@ -25,23 +28,38 @@ test('what an agent tells the user stands in the inbox', async (t) => {
   assert.equal(inbox.length, 3)
 })
 
-test('a window that lists the agents later is told the newest twenty messages, once', () => {
+test('a window that lists the agents later is told the newest twenty messages, once, and after a restart those that are unread', (t) => {
+  const folders = [1, 2].map(() => mkdtempSync(join(tmpdir(), 'tarvio-inbox-')))
+  t.after(() => folders.forEach((folder) => void rmSync(folder, { recursive: true })))
   const told: AgentActivityEvent[] = []
   const open = (events: AgentActivityEvent[]) =>
     ({ push: (_channel: string, event: AgentActivityEvent) => void events.push(event) }) as unknown as AppWindow
-  const inbox = new UserInbox({
-    broadcastToWindows: (_channel, ...args) => void told.push(...(args as AgentActivityEvent[])),
-    now: () => 5,
-  })
+  const readAt: Record<string, number> = {}
+  const start = () =>
+    new UserInbox({
+      locateAgentsFolder: () => folders[0]!,
+      getReadTimes: () => readAt,
+      broadcastToWindows: (_channel, ...args) => void told.push(...(args as AgentActivityEvent[])),
+      now: () => 5,
+      log: assert.fail,
+    })
+  const inbox = start()
   for (let number = 0; number < 25; number++) inbox.add({ id: 'ann', name: 'Ann', color: '' }, `${number}`)
   const later: AgentActivityEvent[] = []
   const window = open(later)
   for (let time = 0; time < 2; time++) inbox.tellWindow(window)
   assert.deepEqual(later, told.slice(5))
   assert.equal(new Set(told.map(({ timestamp }) => timestamp)).size, 25)
-  inbox.clear()
+  readAt['ann'] = later[17]!.timestamp
+  const afterRestart: AgentActivityEvent[] = []
+  const restarted = start()
+  restarted.tellWindow(open(afterRestart))
+  assert.deepEqual(afterRestart, later.slice(18))
+
+  restarted.clear()
+  folders.reverse() // another account
   const ofNextAccount: AgentActivityEvent[] = []
-  inbox.tellWindow(open(ofNextAccount))
+  restarted.tellWindow(open(ofNextAccount))
   assert.deepEqual(ofNextAccount, [])
 })
 
