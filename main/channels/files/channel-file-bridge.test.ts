@@ -138,6 +138,21 @@ test('the pages hear of what an agent writes, and of no write of the user; neith
   assert.equal(readFileSync(`${script}.tmp`, 'utf8'), 'mine')
 })
 
+test('an agent does not undo what others have written since it read a file', async (t) => {
+  const { bridge, inFolder } = openChannel(t)
+  const subPath = 'sale.txt'
+  const write = async (agentId: string, content: string) =>
+    (await bridge.writeFolderEntry({ ...inFolder, agentId, subPath, content })).ok
+  const read = () => bridge.readFolderEntry({ ...inFolder, subPath })
+  assert.ok(await write('user', 'Bikes'))
+  await read()
+  assert.ok(await write('user', 'Bikes and bells'))
+  assert.equal(await write('ada', 'Bikes, cheap'), false)
+  assert.partialDeepStrictEqual(await read(), { content: 'Bikes and bells' })
+  for (const content of ['Bikes and bells, cheap', 'Bikes and bells, very cheap'])
+    assert.ok(await write('ada', content))
+})
+
 test("an agent's write is told of the file and of the folder in which it is linked too", async (t) => {
   const { bridge, linkPath, inFolder, pushed, channelFileStore } = openChannel(t)
   const { channelId, folderId } = inFolder

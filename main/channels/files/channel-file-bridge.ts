@@ -17,6 +17,7 @@ import { USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { cutText } from '../../cut-text.ts'
+import { readFileVersion } from '../../files/file-version.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import { isInside, resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
@@ -24,10 +25,13 @@ import type { ChannelFileStore } from './channel-file-store.ts'
 import { readFileText } from './channel-file-text.ts'
 import type { ChannelFolders } from './channel-folders.ts'
 import { extensionOf, requireRegularFile, SKIPPED_FOLDERS, writtenOf } from './file-facts.ts'
+import { KnownVersions } from './known-versions.ts'
 
 const MAX_LISTED_ENTRIES = 5_000
 const MAX_NAME_LENGTH = 200
 const MAX_EXTENSION_LENGTH = 32
+const CHANGED_MEANWHILE =
+  'Somebody has changed this file since you read it, and nothing was written. Read it again, and work your changes into what it says now.'
 
 type Member = { agentId: string; channelId: string }
 type Written = { size: number; modifiedAt: number }
@@ -44,6 +48,7 @@ type Dependencies = {
 
 export class ChannelFileBridge {
   readonly #dependencies: Dependencies
+  readonly #knownVersions = new KnownVersions()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -63,7 +68,7 @@ export class ChannelFileBridge {
           'This entry is a linked folder. Use list_channel_folder to enumerate it, then read individual entries with sub_path.',
         )
       }
-      return readFileText(this.#pathOf(file), input.maxBytes)
+      return this.#read(input, this.#pathOf(file))
     })
   }
 
@@ -88,7 +93,7 @@ export class ChannelFileBridge {
         input,
         'Target is not a linked folder. Use read_channel_file with file_id instead.',
       )
-      return readFileText(this.#entryPath(folder, input.subPath, 'reads'), input.maxBytes)
+      return this.#read(input, this.#entryPath(folder, input.subPath, 'reads'))
     })
   }
 
@@ -228,6 +233,13 @@ export class ChannelFileBridge {
     return resolveSubPath(linkPath, subPath)
   }
 
+  async #read({ agentId, maxBytes }: Member & { maxBytes?: number }, path: string): Promise<ChannelFileText> {
+    const version = readFileVersion(path)
+    const text = await readFileText(path, maxBytes)
+    if (agentId !== USER_MEMBER_ID) this.#knownVersions.note(agentId, path, version)
+    return text
+  }
+
   /** The user's own writes are known to the page that made them. Those of an agent would be overwritten unseen. */
   #write(
     { agentId, channelId, content }: Member & { content: string },
@@ -237,10 +249,13 @@ export class ChannelFileBridge {
     requireText(content)
     const existing = statSync(path, { throwIfNoEntry: false })
     if (existing) requireRegularFile(existing)
+    const isAgent = agentId !== USER_MEMBER_ID
+    if (isAgent && existing && this.#knownVersions.isOutdated(agentId, path)) throw new Error(CHANGED_MEANWHILE)
     writeFileAtomically(path, content)
+    if (isAgent) this.#knownVersions.note(agentId, path)
     const written = { size: Buffer.byteLength(content), modifiedAt: now() }
     if (file.mode !== 'uploaded') channelFileWatcher.recordSelfWrite(path, channelId)
-    if (agentId !== USER_MEMBER_ID) {
+    if (isAgent) {
       const kind = existing ? 'change' : 'add'
       for (const place of [{ fileId: file.id, changedSubPath: subPath }, ...this.#findOtherPlaces(file, path)]) {
         broadcastToWindows('tarvio:channel-files-changed', {
