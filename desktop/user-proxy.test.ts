@@ -4,7 +4,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import WebSocket from 'ws'
-import { goThroughProxy, loginOfProxy, webSocketAgent } from './user-proxy.ts'
+import { changeProxyTo, goThroughProxy, loginOfProxy, webSocketAgent } from './user-proxy.ts'
 
 test('requests and web sockets go through the proxy of the user, those to this computer do not', async (t) => {
   const own = createServer((_request, response) => response.end('own'))
@@ -33,6 +33,13 @@ test('requests and web sockets go through the proxy of the user, those to this c
 
   goThroughProxy({ http_proxy: proxyAddress, no_proxy: '*' })
   await assert.rejects(read('http://service.test/'), 'a proxy that is switched off stays so')
+
+  const environment = {}
+  assert.equal(changeProxyTo({ http_proxy: proxyAddress }, environment), true)
+  assert.equal(changeProxyTo({ ...environment }, environment), false, 'the same again')
+  assert.equal(await read('http://service.test/'), 'proxy')
+  assert.equal(changeProxyTo({}, environment), true)
+  await assert.rejects(read('http://service.test/'), 'a network that was left has no proxy')
 
   const otherKind = () => goThroughProxy({ http_proxy: 'socks5://127.0.0.1:1' })
   assert.doesNotThrow(otherKind, 'a proxy of another kind is no reason not to start')

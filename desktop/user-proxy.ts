@@ -1,5 +1,6 @@
 import type { Agent } from 'node:http'
 import { unescape as decode } from 'node:querystring'
+import { isDeepStrictEqual } from 'node:util'
 
 /** Imported, this module would first load all that Node has for the web: 20 ms of every start. */
 const http = process.getBuiltinModule('node:http')
@@ -16,18 +17,21 @@ const OPEN_PROXY = /^https?:\/\/[^@]+$/
  * here, also from the programs that get the environment: a proxy would look for the servers on a computer of its own.
  */
 export function goThroughProxy(environment: NodeJS.ProcessEnv) {
-  if (PROXIES.some((name) => environment[name])) {
-    const exceptions = environment.no_proxy || environment.NO_PROXY || ''
-    const isComplete = exceptions === EVERYWHERE || exceptions.includes(OWN_COMPUTER)
-    const all = isComplete ? exceptions : [exceptions, OWN_COMPUTER].filter(Boolean).join()
-    environment.no_proxy = environment.NO_PROXY = all
-  }
+  keepOwnComputerHere(environment)
   try {
     http.setGlobalProxyFromEnv(environment)
   } catch {
     // The address may hold a password.
     console.warn('[desktop] the proxy named in the environment is ignored: only http and https proxies can be used')
   }
+}
+
+function keepOwnComputerHere(environment: NodeJS.ProcessEnv) {
+  if (!PROXIES.some((name) => environment[name])) return
+  const exceptions = environment.no_proxy || environment.NO_PROXY || ''
+  const isComplete = exceptions === EVERYWHERE || exceptions.includes(OWN_COMPUTER)
+  const all = isComplete ? exceptions : [exceptions, OWN_COMPUTER].filter(Boolean).join()
+  environment.no_proxy = environment.NO_PROXY = all
 }
 
 /** Many set their proxy only for the terminal. One that the app has been started with stays. */
@@ -42,13 +46,22 @@ export function namesWayToWeb(environment: NodeJS.ProcessEnv): boolean {
   return [...PROXIES, ...EXCEPTIONS].some((name) => environment[name])
 }
 
-/** The one before no longer counts. */
-export function changeProxyTo(proxy: NodeJS.ProcessEnv, environment: NodeJS.ProcessEnv) {
+/** With its password: only for a program that this one trusts as itself. */
+export function readProxy(environment: NodeJS.ProcessEnv): Record<string, string> {
+  return pick(environment, [...PROXIES, ...EXCEPTIONS])
+}
+
+/** The one before no longer counts. Answers whether it was another one. */
+export function changeProxyTo(proxy: NodeJS.ProcessEnv, environment: NodeJS.ProcessEnv): boolean {
+  const next = readProxy(proxy)
+  keepOwnComputerHere(next)
+  if (isDeepStrictEqual(next, readProxy(environment))) return false
   const earlier = PROXIES.find((name) => environment[name])
   // Without a new one, Node would keep it.
   if (earlier) goThroughProxy({ [earlier]: environment[earlier], no_proxy: EVERYWHERE })
   for (const name of [...PROXIES, ...EXCEPTIONS]) delete environment[name]
-  takeProxyOf(proxy, environment)
+  takeProxyOf(next, environment)
+  return true
 }
 
 /** For the browsers, which leave it out when they read the environment. */
@@ -68,8 +81,11 @@ export function webSocketAgent(address: string): Agent {
  * proxies with a password are left out; with those of other kinds Node would not start.
  */
 export function readWayToWeb(environment: NodeJS.ProcessEnv): Record<string, string> {
-  const pick = (names: string[]) => names.flatMap((name) => (environment[name] ? [[name, environment[name]]] : []))
-  const proxies = pick(PROXIES)
-  const isOpen = proxies.every(([, address]) => OPEN_PROXY.test(address!))
-  return Object.fromEntries([...(isOpen ? proxies : []), ...pick([...EXCEPTIONS, 'NODE_EXTRA_CA_CERTS'])])
+  const proxies = pick(environment, PROXIES)
+  const isOpen = Object.values(proxies).every((address) => OPEN_PROXY.test(address))
+  return { ...(isOpen && proxies), ...pick(environment, [...EXCEPTIONS, 'NODE_EXTRA_CA_CERTS']) }
+}
+
+function pick(environment: NodeJS.ProcessEnv, names: string[]): Record<string, string> {
+  return Object.fromEntries(names.flatMap((name) => (environment[name] ? [[name, environment[name]]] : [])))
 }

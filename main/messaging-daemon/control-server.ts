@@ -1,5 +1,6 @@
 /** Takes the app's orders. Only whoever knows the token, which stands in the account's folder, is heard. */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { changeProxyTo } from '../../desktop/user-proxy.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { hasBearerToken } from '../messaging/bearer-token.ts'
@@ -70,6 +71,10 @@ async function carryOut(route: string, body: Record<string, unknown>, dependenci
     case 'POST /connectors/reconnect-all':
       await accounts.connectAll()
       return { ok: true, results: accounts.list().map(({ id, status }) => ({ id, status })) }
+    case 'POST /proxy':
+      // What is connected through the one before would wait for answers that never come.
+      if (changeProxyTo(body as NodeJS.ProcessEnv, process.env)) await accounts.connectAll()
+      return { ok: true }
     case 'GET /bridge/status':
     case 'POST /bridge/respawn':
       return { alive: await bridge.isAlive() }

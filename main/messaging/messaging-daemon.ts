@@ -7,6 +7,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AppHost } from '../../desktop/desktop-shell.ts'
+import { readProxy } from '../../desktop/user-proxy.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
@@ -191,9 +192,21 @@ export class MessagingDaemon {
       if (response.status === 404) return 'incompatible'
       if (!response.ok) return 'dead'
       const answer = parseJson(await response.text())
-      return isRecord(answer) && answer.pushToThread === true ? 'ready' : 'incompatible'
+      if (!isRecord(answer) || answer.pushToThread !== true) return 'incompatible'
+      void this.#handOverProxy()
+      return 'ready'
     } catch {
       return 'dead'
+    }
+  }
+
+  /** Laptops change networks while the daemon runs, and a login service has never heard of the user's proxy. */
+  async #handOverProxy() {
+    const { daemonControl, environment, log } = this.#dependencies
+    try {
+      await daemonControl.daemonFetch('/proxy', { method: 'POST', body: readProxy(environment) })
+    } catch (error) {
+      log(`[daemon:proxy] not handed over: ${errorMessage(error)}`)
     }
   }
 
