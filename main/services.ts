@@ -66,7 +66,14 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
 
   // ---- programs of this computer, and models
   const device = { homeFolder: homedir(), environment: process.env }
-  const programs = new LocalPrograms({ ...device, log: (message) => logMain(`[programs] ${message}`) })
+  const programs = new LocalPrograms({
+    ...device,
+    onProxyChange() {
+      connectorUpdates.notifyCliConnectorStateChanged() // their sessions go on in new processes then
+      ollamaDaemon.restartOwnDaemon()
+    },
+    log: (message) => logMain(`[programs] ${message}`),
+  })
   const signIns = new CliSignIns({ ...device, programs })
   const models = createModelServices({
     frame,

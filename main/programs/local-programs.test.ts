@@ -51,7 +51,9 @@ test("an app that the desktop has opened takes over the PATH and the proxy of th
   )
   after(() => goThroughProxy({}))
   const environment: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin', HOME: folder, SHELL }
-  const started = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
+  const proxies: unknown[] = []
+  const onProxyChange = () => proxies.push(environment.http_proxy)
+  const started = new LocalPrograms({ homeFolder: folder, environment, onProxyChange, log: () => {} })
   started.takeSettingsOfTerminal()
   assert.ok(await started.findWithLoginShell('sh')) // a program that is started now gets them, too
   assert.equal(environment.PATH, '/of/fish:/usr/bin:/bin')
@@ -79,7 +81,9 @@ test('an app that the desktop has opened goes through the proxy that the user ha
     SHELL: addProgram('fish', 'eval "$2"'),
     XDG_CURRENT_DESKTOP: 'ubuntu:GNOME',
   }
-  const started = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
+  const proxies: unknown[] = []
+  const onProxyChange = () => proxies.push(environment.http_proxy)
+  const started = new LocalPrograms({ homeFolder: folder, environment, onProxyChange, log: () => {} })
   after(() => started.close())
   await started.takeSettingsOfTerminal()
   assert.partialDeepStrictEqual(environment, {
@@ -89,6 +93,7 @@ test('an app that the desktop has opened goes through the proxy that the user ha
   })
   writeFileSync(off, '')
   while (environment.http_proxy) await wait(20)
+  assert.deepEqual(proxies, ['http://of.gnome:3128', undefined])
 })
 
 test('a script finds the interpreter that lies beside it', async () => {

@@ -34,7 +34,13 @@ const DESKTOPS_WITH_GNOME_SETTINGS = /gnome|cinnamon|unity|pantheon/i
 const DESKTOP_PROXY = 'org.gnome.system.proxy'
 const START_MARK = 'tarvio-environment' // what the user's start-up files print stands around it
 
-type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; log: (message: string) => void }
+type Dependencies = {
+  homeFolder: string
+  environment: NodeJS.ProcessEnv
+  /** The environment names another one now. Programs that run keep the one with which they began. */
+  onProxyChange?: () => void
+  log: (message: string) => void
+}
 
 export class LocalPrograms {
   readonly #dependencies: Dependencies
@@ -92,8 +98,9 @@ export class LocalPrograms {
   }
 
   async #takeProxyOfDesktop() {
+    const { environment, onProxyChange } = this.#dependencies
     const settings = await this.run('gsettings', ['list-recursively', DESKTOP_PROXY], LOGIN_SHELL_TIMEOUT_MS)
-    if (settings.ok) changeProxyTo(proxyOfGnome(settings.output), this.#dependencies.environment)
+    if (settings.ok && changeProxyTo(proxyOfGnome(settings.output), environment)) onProxyChange?.()
   }
 
   /** Laptops leave the company, where the user then turns its proxy off. */

@@ -3,6 +3,7 @@
  * daemon that runs, starts one where there is none, and ends only the one that it has started.
  */
 import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { closeSync, openSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -85,6 +86,16 @@ export class OllamaDaemon {
       daemon.kill('SIGKILL')
     }, FORCE_AFTER_MS).unref()
     daemon.once('exit', () => clearTimeout(force))
+  }
+
+  /** Does nothing to one that the app has not started. */
+  async restartOwnDaemon(): Promise<void> {
+    const daemon = this.#process
+    if (!daemon) return
+    const ended = once(daemon, 'exit')
+    this.stopOllamaDaemon()
+    await ended
+    await this.ensureOllamaDaemon()
   }
 
   /** What fails here is tried again at the next start of the app. */

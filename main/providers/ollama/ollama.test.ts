@@ -52,13 +52,17 @@ test('a daemon that runs is used, and left running at the quit', async () => {
   assert.deepEqual(log, ['already running', 'skipping kill — Tarvio did not start this daemon'])
 })
 
-test('where none runs one is started, however many ask for it, and ended at the quit', async () => {
+test('where none runs one is started, however many ask for it, started anew for another proxy, and ended at the quit', async () => {
   const { daemon, programs, log } = createOllama(() => existsSync(inHome('up')))
   api.on('GET api/version', json({}))
   assert.equal(await daemon.ensureOllamaDaemon(), false)
-  programs.install('ollama', `echo "$1 as $$"; touch "$HOME/up"; exec sleep 60`)
+  programs.install(
+    'ollama',
+    `echo "$1 as $$"; touch "$HOME/up"; trap 'rm "$HOME/up"; trap - TERM; kill $$' TERM; while :; do sleep 0.05; done`,
+  )
   assert.deepEqual(await Promise.all([daemon.ensureOllamaDaemon(), daemon.ensureOllamaDaemon()]), [true, true])
-  assert.match(readFileSync(inHome('debug.log'), 'utf8'), /^serve as \d+\n$/)
+  await daemon.restartOwnDaemon()
+  assert.match(readFileSync(inHome('debug.log'), 'utf8'), /^serve as (\d+)\nserve as (?!\1)\d+\n$/)
   daemon.stopOllamaDaemon()
   while (log.at(-1) === 'sending SIGTERM...') await new Promise((done) => setTimeout(done, 5))
   assert.equal(log.at(-1), 'process exited (code=null, signal=SIGTERM)')
