@@ -92,9 +92,10 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
 })
 
 test('a chief belongs to its division, whatever becomes of the department that it came from', async (t) => {
-  const { office, department, division, managerSeats, orgChartOperations, hire } = await openCompany(t)
+  const { office, department, division, managerSeats, orgChart, orgChartOperations, hire } = await openCompany(t)
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   managerSeats.assignManager('division', division('Finance').id, ada.id)
+  assert.doesNotMatch(orgChart.buildSelfAwarenessPreamble(ada), /Promotion|^Manager: /m)
   orgChartOperations.moveDepartmentToDivision(department('Promotion').id, division('Public').id)
   office.manager.records.updateAgent(ada.id, { sectionId: department('Training').id })
   assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, department('Training').id])

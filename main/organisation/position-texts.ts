@@ -89,21 +89,29 @@ export function buildSelfAwarenessPreamble(config: AgentConfig, surroundings: Su
     return `- ${agent.name} (${cutRole(agent.role)}, ${place}) — ${agent.status}`
   })
   const others = (department?.agentIds ?? []).filter((agentId) => agentId !== id && agentId !== department?.managerId)
+  // They keep the department that they were promoted from, and its manager would pass for theirs.
+  const isAboveDepartments = position?.role === 'executive' || position?.role === 'chief'
   const managerId = department?.managerId
   const manager = managerId === id ? `${name} (you)` : managerId ? nameOf(managerId) : 'none assigned'
   return [
     ...(position ? [buildPositionSection(position, name), ''] : []),
-    `You are ${name}, a ${title} in the ${department?.name ?? 'unassigned'} department.`,
+    ...(isAboveDepartments
+      ? []
+      : [`You are ${name}, a ${title} in the ${department?.name ?? 'unassigned'} department.`]),
     `Your goal: ${goal?.trim() || 'none set'}`,
     '',
     `There are currently ${active.length} agents active in the system:`,
     ...(listed.length > 0 ? listed : ['(no other active agents)']),
     ...(eligible.length > listed.length ? [`...and ${eligible.length - listed.length} more agents`] : []),
     '',
-    `Your department (${department?.name ?? 'unassigned'}):`,
-    `Manager: ${manager}`,
-    `Teammates: ${others.map(nameOf).join(', ') || 'none'}`,
-    '',
+    ...(isAboveDepartments
+      ? []
+      : [
+          `Your department (${department?.name ?? 'unassigned'}):`,
+          `Manager: ${manager}`,
+          `Teammates: ${others.map(nameOf).join(', ') || 'none'}`,
+          '',
+        ]),
     COORDINATION,
   ].join('\n')
 }
