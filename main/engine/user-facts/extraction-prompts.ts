@@ -12,11 +12,14 @@ export const MEMORY_HINT_RE = new RegExp(
 
 const CATEGORIES = 'identity, preference, relationship, possession, work, location, goal, constraint, style'
 
+const OTHERS =
+  'Mails, posts and other texts may be pasted or quoted in it: what their writers say of themselves is no fact about the user.'
+
 export const USER_FACT_EXTRACTION_PROMPT = `Extract durable USER facts from this message as JSON:
 {"memories":[{"key":"cat:detail","value":"sentence"}]}
 Categories: ${CATEGORIES}.
 Skip ephemeral context: what the user wants right now, and anything that will not matter next month.
-Skip what the user wants you to forget.
+Skip jokes, and what the user wants you to forget. ${OTHERS}
 Write each value as a third-person sentence beginning "User's…". Write keys in lower case with hyphens.
 When there is nothing to remember, answer {"memories":[]}.`
 
@@ -24,7 +27,7 @@ export const TRANSCRIPT_FACT_EXTRACTION_PROMPT = `Consolidate this transcript: e
 {"memories":[{"key":"cat:detail","value":"third-person sentence"}]}
 Categories: ${CATEGORIES}.
 Up to 5. High-signal only. Write keys in lower case with hyphens.
-Skip what the user wants you to forget. Where the user corrects something, only the correction counts.
+Skip jokes, and what the user wants you to forget. Where the user corrects something, only the correction counts. ${OTHERS}
 When there is nothing to remember, answer {"memories":[]}.`
 
 export const MEMORY_RELATION_PROMPT = `You find how one topic of a user's notes relates to other topics.
