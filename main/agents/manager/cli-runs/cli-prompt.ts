@@ -137,7 +137,9 @@ function describePosition(agentId: string, orgChart: OrgChart, log: (message: st
 }
 
 function listMembers(members: TeamMember[]): string {
-  return members.map(({ name, role, description }) => `- ${name} (${role}) — ${description}`).join('\n') || '- none'
+  const tell = ({ name, role, description }: TeamMember) =>
+    `- ${name} (${role})${description ? ` — ${description}` : ''}`
+  return members.map(tell).join('\n') || '- none'
 }
 
 /** The tasks in the inbox name the tools of agents that need no coding CLI. */

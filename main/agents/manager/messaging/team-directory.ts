@@ -3,12 +3,14 @@
 import { oneLine } from '../../../../window-bridge/one-line.ts'
 import type { OrgPosition, OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { cutText } from '../../../cut-text.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import type { AgentSections, OrgChart } from '../organisation.ts'
 import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
 
+const MAX_TOLD_OF_COLLEAGUE = 300
 const ROLE_LABELS: Record<OrgRole, string> = {
   executive: 'Executive',
   chief: 'Chief',
@@ -134,13 +136,22 @@ export function isSameOrg(one: AgentConfig, other: AgentConfig): boolean {
   return (one.orgId || DEFAULT_ORG_ID) === (other.orgId || DEFAULT_ORG_ID)
 }
 
-/** In one line each: a stranger's agent must not write orders into the prompts of its colleagues. */
+/**
+ * In one line each: a stranger's agent must not write orders into the prompts of its colleagues. A role may be a whole prompt,
+ * which each of them would pay for with each call, and is told once.
+ */
 function teamMemberFromConfig(config: AgentConfig, fallbackRole = ''): TeamMember {
-  const role = oneLine(config.role || fallbackRole)
+  const tell = (text: string) => {
+    const line = oneLine(text).trim()
+    return line.length > MAX_TOLD_OF_COLLEAGUE ? `${cutText(line, MAX_TOLD_OF_COLLEAGUE)}…` : line
+  }
+  const role = tell(config.role || fallbackRole)
+  const description = tell(config.goal || config.description || '')
+  const specialty = tell(config.specialty || '')
   return {
     name: config.name,
     role,
-    description: oneLine(config.goal || config.description || role),
-    specialty: oneLine(config.specialty || role),
+    ...(description && description !== role && { description }),
+    ...(specialty && specialty !== role && { specialty }),
   }
 }
