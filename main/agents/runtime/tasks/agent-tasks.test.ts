@@ -87,6 +87,21 @@ If you cannot use that tool, send the same information back using message_agent 
   assert.deepEqual(wakes, ['mia: Task delegated from Leo', 'leo: Task update from Mia', 'mia: Task reopen by Leo'])
 })
 
+test('whoever waits for an agent that was deleted is told so', () => {
+  const leo = tasksOf(manager)
+  tasksOf(worker)
+  leo.delegateTaskToAgent(worker, { task: 'Write', source: 'peer' })
+  assert.match(
+    leo.buildTaskLedgerSection(() => false),
+    /assignee: Mia \| source/,
+  )
+  rmSync(dirOf(worker.id), { recursive: true })
+  assert.match(
+    leo.buildTaskLedgerSection(() => false),
+    /assignee: Mia \| this agent was deleted/,
+  )
+})
+
 test('a task that an agent gives itself is noted once', () => {
   const leo = tasksOf(manager)
   leo.delegateTaskToAgent(manager, { task: 'Rest', source: 'peer' })

@@ -18,6 +18,8 @@ const SHOWN_OF_TASK = 140
 /** Ids and summaries come from others, and too long a prompt would end each run. */
 const MAX_LINE_LENGTH = 3_000
 const USUAL_TASKS = 50
+/** Who waits for somebody that was deleted would wait for ever. */
+const GONE = 'this agent was deleted, and does nothing more for the task'
 const UNFINISHED: DelegatedTaskStatus[] = ['delegated', 'in_progress', 'rejected', 'reopened']
 
 type NewDelegation = {
@@ -40,11 +42,13 @@ type Dependencies = {
 
 export class AgentTasks {
   readonly #agent: Readonly<TaskParty>
+  readonly #getAgentDir: Dependencies['getAgentDir']
   readonly #coordinator: TaskCoordinator
   readonly #latest: FileMemo<DelegatedTask[]>
 
   constructor({ agent, ...dependencies }: Dependencies) {
     this.#agent = agent
+    this.#getAgentDir = dependencies.getAgentDir
     this.#coordinator = new TaskCoordinator(dependencies)
     this.#latest = new FileMemo(locateTaskLedger(dependencies.agentDir), () =>
       this.#coordinator.getLedger().list(USUAL_TASKS),
@@ -112,11 +116,14 @@ export class AgentTasks {
 
   #describe(task: DelegatedTask): string {
     const isOwner = task.ownerAgentId === this.#agent.id
+    const otherId = isOwner ? task.assigneeAgentId : task.ownerAgentId
+    const isGone = otherId && UNFINISHED.includes(task.status) && !this.#getAgentDir(otherId)
     const line = [
       `- [${task.status}] ${task.id}`,
       isOwner
         ? `assignee: ${task.assigneeAgentName || task.assigneeAgentId}`
         : `owner: ${task.ownerAgentName || task.ownerAgentId || 'external'}`,
+      ...(isGone ? [GONE] : []),
       task.source === 'escalation'
         ? `escalation: ${(task.escalationType ?? 'info').toUpperCase()}`
         : `source: ${task.source}`,
