@@ -46,6 +46,16 @@ test('an agent finds what it remembered, and forgotten facts are gone from the s
   )
 })
 
+test('whoever forgets something is told which other memories still tell it', async (t) => {
+  const { caller, services, config } = await createTestToolbox(t)
+  const memories = services.organisationMemories.getMemoryServiceForOrg(config.orgId)
+  const note = 'Roses And The Garage\n\nThe code for the garage is 8842-X. Roses are cut in March.'
+  memories.set('user', 'user', 'conversation:ann:1', note, { createdBy: 'distiller', tags: ['distill'] })
+  const call = caller(createNoteTools())
+  await call('remember', { content: 'Garage code: 8842-X' })
+  assert.match(await call('forget', { memoryId: 'garage-code-8842-x.md' }), /deleted\.\n.*"key":"conversation:ann:1"/)
+})
+
 test('a topic is a file of its own, never the index or one elsewhere', async (t) => {
   const { caller, agentDir } = await createTestToolbox(t)
   const call = caller(createNoteTools())

@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
-import { dropRunAt } from '../../../memory/agents/index.ts'
+import { dropRunAt, LEDGER_KEYS } from '../../../memory/agents/index.ts'
 import type { MemoryNoteType } from '../../../memory/index.ts'
 import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -15,6 +15,7 @@ import { splitTags } from './split-tags.ts'
 
 const MAX_READ_LENGTH = 12_000
 const SHOWN_OF_FACT = 200
+const MAX_WORDS_COMPARED = 30
 
 export function createNoteTools() {
   return {
@@ -81,11 +82,12 @@ export function createNoteTools() {
       const memoryId = textOf(params['memoryId'])
       const filename = memoryId.trim()
       const note = notes.list().find((one) => one.filename === filename)
+      const text = notes.readMemoryFile(filename)?.content ?? ''
       if (notes.read(filename) !== null) forgetMirrors(filename, setting)
       const { deleted } = notes.forget(filename)
       if (!deleted) return toolErrorResult('Could not delete memory. The target was not found.')
       if (note) dropRunAt(note.modifiedAt, agent.config.id, notes, openMemories(setting.parts))
-      return `Structured memory ${memoryId} deleted.`
+      return [`Structured memory ${memoryId} deleted.`, ...tellLeftovers(text, setting)].join('\n')
     }),
 
     // ---- itself
@@ -129,6 +131,18 @@ function mirror(filename: string, content: string, tags: string, { parts }: Tool
   } catch (error) {
     parts.services.log(`[${name}] ${filename} is not among the memories: ${errorMessage(error)}`)
   }
+}
+
+/** What was made of a conversation, for one, may say the same. The agent can judge that, and leave in what else it says. */
+function tellLeftovers(text: string, setting: ToolSetting): string[] {
+  const words = text.match(/[\p{L}\p{N}]{4,}/gu)?.slice(0, MAX_WORDS_COMPARED) ?? []
+  const memories = openMemories(setting.parts)
+  if (!memories || words.length === 0) return []
+  const query = words.map((word) => `"${word}"`).join(' AND ')
+  const places = { accessibleScopes: setting.getAccessibleScopes(), withoutKeys: [...LEDGER_KEYS, ...mirrorKeys('')] }
+  const left = memories.ftsSearch(query, places).map(({ entry: { scope, scopeId, key } }) => ({ scope, scopeId, key }))
+  if (left.length === 0) return []
+  return [`These memories may still tell it. Write them anew without it, with memory_write: ${JSON.stringify(left)}`]
 }
 
 /** A deleted note goes after them: once it is gone, nobody could ask for this any more. */
