@@ -16,23 +16,7 @@ const EDITABLE = [
 const CHECK_ELEMENT = `async (element, intent, block, mayPulse) => {
   const no = (reason) => ({ ok: false, reason })
   if (element?.nodeType !== 1 || !element.isConnected) return no('not_attached')
-  try { element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' }) } catch {}
-  const style = getComputedStyle(element)
-  if (style.visibility === 'hidden' || style.display === 'none') return no('not_visible')
-  if (Number.parseFloat(style.opacity || '1') === 0) return no('not_visible')
-  const first = element.getBoundingClientRect()
-  if (first.width === 0 || first.height === 0) return no('not_visible')
-  await new Promise((done) => {
-    requestAnimationFrame(() => requestAnimationFrame(done))
-    setTimeout(done, 1000) // some pages put a function of their own in place of animation frames
-  })
-  const box = element.getBoundingClientRect()
   const centerOf = ({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 })
-  const middle = centerOf(box)
-  const hasMoved = ['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])
-  const staysInPlace = Math.hypot(middle.x - centerOf(first).x, middle.y - centerOf(first).y) < 1
-  if (hasMoved && !(mayPulse && staysInPlace)) return no('not_stable')
-
   const hitAt = ({ x, y }) => {
     let hit = document.elementFromPoint(x, y)
     while (hit?.shadowRoot && hit !== element) {
@@ -46,6 +30,24 @@ const CHECK_ELEMENT = `async (element, intent, block, mayPulse) => {
     for (let node = inner; node; node = node.parentNode ?? node.host) if (node === outer) return true
     return false
   }
+  // Many menus close, and long lists are drawn anew, as soon as anything is scrolled.
+  const isInReach = isWithin(hitAt(centerOf(element.getBoundingClientRect())), element)
+  if (!isInReach) try { element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' }) } catch {}
+  const style = getComputedStyle(element)
+  if (style.visibility === 'hidden' || style.display === 'none') return no('not_visible')
+  if (Number.parseFloat(style.opacity || '1') === 0) return no('not_visible')
+  const first = element.getBoundingClientRect()
+  if (first.width === 0 || first.height === 0) return no('not_visible')
+  await new Promise((done) => {
+    requestAnimationFrame(() => requestAnimationFrame(done))
+    setTimeout(done, 1000) // some pages put a function of their own in place of animation frames
+  })
+  const box = element.getBoundingClientRect()
+  const middle = centerOf(box)
+  const hasMoved = ['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])
+  const staysInPlace = Math.hypot(middle.x - centerOf(first).x, middle.y - centerOf(first).y) < 1
+  if (hasMoved && !(mayPulse && staysInPlace)) return no('not_stable')
+
   const hasWeight = (node) => ${SUBMITTING_NAMES}.test((node.getAttribute('aria-label') || node.innerText || node.value || '').trim())
   /** Such as "Buy now" on the card of a product, when only the card was meant. */
   const isOtherButton = (hit) => {
