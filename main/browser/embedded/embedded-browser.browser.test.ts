@@ -72,6 +72,9 @@ const PAGES: Record<string, string> = {
       oninput="value = value.replace(/[^0-9]/g, '').padEnd(4, '_').replace(/^../, '$&/')">`,
   '/feed': `<title>Feed</title><body style="margin: 0; height: 100vh; display: flex"><nav>Menu</nav>
     <main style="flex: 1; overflow: auto"><p style="height: 3000px">News</p></main>`,
+  '/rules': `<title>Rules</title><body style="overflow: hidden"><p style="height: 3000px"><dialog open style="position: fixed;
+    inset: 0 auto auto 0; height: 300px; overflow: auto"><p style="height: 3000px"></dialog>`,
+  '/menu': `<title>Menu</title><body style="height: 3000px" onscroll="document.title = 'closed'"><button>Sign out</button>`,
   '/offer': `<title>Offer</title><style>@keyframes pulse { 50% { transform: scale(1.2) } }</style>
     <button style="animation: pulse 1s infinite" onclick="document.title = 'begun'">Begin</button>`,
   '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
@@ -319,12 +322,15 @@ test('an application that scrolls only a part of itself is scrolled there', asyn
   for (const [path, area] of [
     ['/feed', 'main'],
     ['/trip', 'body'],
+    ['/rules', 'dialog'],
   ] as const) {
     await open(path)
     assert.match(String((await act('scroll', { amount: 700 })).data), /scrollY: 700/)
     await act('scroll', { direction: 'up', amount: 100 })
     assert.equal(await evaluate(`document.querySelector('${area}').scrollTop`), 600)
   }
+  await open('/menu')
+  assert.equal((await act('click', await indexOf('Sign out'))).pageTitle, 'Menu', 'what is in view stays where it is')
 })
 
 test('fields without a label, plain editors and what only looks like a button can be used, too', async () => {

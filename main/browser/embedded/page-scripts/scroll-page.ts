@@ -1,16 +1,24 @@
 /**
- * Scrolls the page and answers how far down it is. Many applications fill the window and scroll only a part of themselves: there it
- * is the one in the middle, as under the wheel of a user.
+ * Scrolls the page and answers how far down it is. Many applications fill the window and scroll only a part of themselves, and a
+ * dialog holds the page behind it still: there it is the part in the middle, as under the wheel of a user, or else the largest.
  */
-export const SCROLL_PAGE_SCRIPT = `(distance) => {
-  const way = { top: distance, left: 0, behavior: 'instant' }
-  scrollBy(way)
+export const SCROLL_PAGE_SCRIPT = `async (distance) => {
   const page = document.scrollingElement ?? document.documentElement
-  if (page.scrollHeight > page.clientHeight) return Math.round(scrollY)
-  const scrolls = (area) =>
-    area.scrollHeight > area.clientHeight && /auto|scroll/.test(getComputedStyle(area).overflowY)
-  let area = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
-  while (area && !scrolls(area)) area = area.parentElement
-  area?.scrollBy(way)
-  return Math.round(area ? area.scrollTop : scrollY)
+  const overflowOf = (element) => getComputedStyle(element).overflowY
+  const isHeldStill = [document.documentElement, document.body].some((root) => root && overflowOf(root) === 'hidden')
+  const scrolls = (area) => area.scrollHeight > area.clientHeight && /auto|scroll/.test(overflowOf(area))
+  const findPart = () => {
+    let area = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
+    while (area && !scrolls(area)) area = area.parentElement
+    const size = ({ clientWidth, clientHeight }) => clientWidth * clientHeight
+    return area ?? [...document.querySelectorAll('body *')].filter(scrolls).sort((a, b) => size(b) - size(a))[0]
+  }
+  const area = page.scrollHeight > page.clientHeight && !isHeldStill ? page : (findPart() ?? page)
+  area.scrollBy({ top: distance, left: 0, behavior: 'instant' })
+  // Long lists draw their next rows only then.
+  await new Promise((drawn) => {
+    requestAnimationFrame(() => requestAnimationFrame(drawn))
+    setTimeout(drawn, 1000)
+  })
+  return Math.round(area.scrollTop)
 }`
