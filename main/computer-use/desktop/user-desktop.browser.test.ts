@@ -55,7 +55,7 @@ async function openEditor(t: TestContext) {
   const { linux, desktop, x11, home } = await startDesktop(t)
   const file = join(home, 'note.txt')
   writeFileSync(file, '')
-  linux.run('mousepad', [file])
+  const editor = linux.run('mousepad', [file])
   await until(async () => (await desktop.apps.getFrontmostApp()) === 'Mousepad')
   const { bounds } = (await desktop.windows.getActiveWindow())!
   const middle = { x: Math.round(bounds!.x + bounds!.width / 2), y: Math.round(bounds!.y + bounds!.height / 2) }
@@ -66,7 +66,7 @@ async function openEditor(t: TestContext) {
     await until(async () => !(await isChanged()))
     return readFileSync(file, 'utf8')
   }
-  return { linux, desktop, x11, middle, isChanged, save }
+  return { linux, editor, desktop, x11, middle, isChanged, save }
 }
 
 /** A red one that looks to the desktop like the app's chat. */
@@ -140,6 +140,17 @@ test('long texts are pasted, and what the user had copied stays, also after the 
   await desktop.input.typeTextFast('\na typed line')
   assert.equal(user.isOwner, true)
   assert.equal(await save(), 'a pasted line\ncopied by the user\na typed line')
+})
+
+test('a program that hangs is sent no text: it would later paste what the user had copied', { skip }, async (t) => {
+  const { editor, desktop, x11, save } = await openEditor(t)
+  const user = await ClipboardOwner.open(x11)
+  await user.offer(textContent(Buffer.from('copied by the user')))
+  editor.kill('SIGSTOP')
+  await assert.rejects(desktop.input.typeTextFast('a pasted line'), /does not answer/)
+  editor.kill('SIGCONT')
+  await desktop.input.typeText('a typed line')
+  assert.equal(await save(), 'a typed line')
 })
 
 test('two that work on one desktop, such as coding CLIs, type one after the other', { skip }, async (t) => {

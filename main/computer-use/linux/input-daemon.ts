@@ -7,6 +7,7 @@ import { readDisplays } from './displays.ts'
 import { Keyboard } from './keyboard.ts'
 import { Pictures } from './pictures.ts'
 import { Pointer } from './pointer.ts'
+import { WindowPing } from './window-ping.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
@@ -24,21 +25,24 @@ async function openDesktop() {
     Pointer.open(x11, windows),
     Clipboard.open(x11),
   ])
-  return { x11, windows, keyboard, pointer, clipboard, pictures: new Pictures(x11, windows) }
+  const ping = new WindowPing(x11, windows)
+  return { x11, windows, ping, keyboard, pointer, clipboard, pictures: new Pictures(x11, windows) }
 }
 
 type Desktop = Awaited<ReturnType<typeof openDesktop>>
 
 async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<string | undefined> {
-  const { x11, windows, keyboard, pointer, clipboard, pictures } = desktop
+  const { x11, windows, ping, keyboard, pointer, clipboard, pictures } = desktop
   switch (command.action) {
     case 'click':
       return void (await pointer.click(pointOf(command.x, command.y), command.clickType, ended.signal))
     case 'type':
       await windows.leaveOwnWindow()
+      await ping.refuseHanging()
       return void (await keyboard.type(command.text, ended.signal))
     case 'paste': {
       await windows.leaveOwnWindow()
+      await ping.refuseHanging()
       const isPasted =
         !(await typesInstead(windows)) &&
         (await clipboard.paste(command.text, async () => {

@@ -8,7 +8,8 @@ import type { XEvent } from 'x11'
 import type { X11Connection } from './x11-connection.ts'
 import type { X11Windows } from './x11-windows.ts'
 
-const SUBSTRUCTURE_NOTIFY = 0x80000
+/** Where programs send their answers: most to who hears of the windows below, those of Qt to who hears of the root itself. */
+const ANSWERS = 0x80000 | 0x20000
 const ANSWER_TIMEOUT_MS = 2_000
 const LOOK_INTERVAL_MS = 150
 const MAX_LOOKS = 10
@@ -23,20 +24,29 @@ export class WindowPing {
   }
 
   async untilHandled(): Promise<void> {
+    const window = await this.#windows.getActive()
+    if ((await this.#ask(window)) === null) await untilAsleep(window === null ? 0 : await this.#windows.findPid(window))
+  }
+
+  /** What a hanging program is sent would come late: instead of the pasted text it takes what the user had copied. */
+  async refuseHanging(): Promise<void> {
+    const window = await this.#windows.getActive()
+    if (window === null || (await this.#ask(window)) !== false) return
+    if ((await readSleep(await this.#windows.findPid(window))) !== null) return // it may answer in a way of its own
+    throw new Error('The program in front does not answer. Look at the screen before you try again.')
+  }
+
+  /** Answers whether it has answered; null for a program that can't. */
+  async #ask(window: number | null): Promise<boolean | null> {
     const { client, root } = this.#x11
-    const [window, protocols, ping] = await Promise.all([
-      this.#windows.getActive(),
-      this.#x11.atom('WM_PROTOCOLS'),
-      this.#x11.atom('_NET_WM_PING'),
-    ])
-    const answersPings = window !== null && (await this.#x11.numbers(window, 'WM_PROTOCOLS')).includes(ping)
-    if (!answersPings) return untilAsleep(window === null ? 0 : await this.#windows.findPid(window))
-    const answered = Promise.withResolvers<void>()
+    const [protocols, ping] = await Promise.all([this.#x11.atom('WM_PROTOCOLS'), this.#x11.atom('_NET_WM_PING')])
+    if (window === null || !(await this.#x11.numbers(window, 'WM_PROTOCOLS')).includes(ping)) return null
+    const answered = Promise.withResolvers<boolean>()
     const listen = ({ name, data }: XEvent) => {
-      if (name === 'ClientMessage' && data?.[0] === ping && data[2] === window) answered.resolve()
+      if (name === 'ClientMessage' && data?.[0] === ping && data[2] === window) answered.resolve(true)
     }
     client.on('event', listen)
-    client.ChangeWindowAttributes(root, { eventMask: SUBSTRUCTURE_NOTIFY })
+    client.ChangeWindowAttributes(root, { eventMask: ANSWERS })
     client.SendEvent(window, 0, 0, {
       name: 'ClientMessage',
       format: 32,
@@ -44,9 +54,9 @@ export class WindowPing {
       message_type: protocols,
       data: [ping, 0, window, 0, 0],
     })
-    await Promise.race([answered.promise, wait(ANSWER_TIMEOUT_MS)])
-    client.ChangeWindowAttributes(root, { eventMask: 0 })
+    const hasAnswered = await Promise.race([answered.promise, wait(ANSWER_TIMEOUT_MS, false)])
     client.off('event', listen)
+    return hasAnswered
   }
 }
 
