@@ -499,6 +499,7 @@ export const COMPONENT_CHANNELS = [
   'sync:push-agent-deletion',
   'sync:run-migration-request',
   'sync:run-due',
+  'sync:run-failed',
   'sync:answer-run-due',
   'model:list-local',
   'model:pull',

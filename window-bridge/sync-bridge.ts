@@ -23,5 +23,6 @@ export function createSyncBridge({ request, requestWithFallback, subscription, g
     onSyncPushAgent: guardedSubscription('sync:push-agent'),
     onSyncPushAgentDeletion: guardedSubscription('sync:push-agent-deletion'),
     onSyncRunDue: subscription('sync:run-due'),
+    onSyncRunFailed: subscription('sync:run-failed'),
   }
 }

@@ -47,6 +47,7 @@ export type SyncPushes = {
   'sync:run-migration-request': []
   /** An agent is about to work by its schedule; the slot is the time for which it was planned. */
   'sync:run-due': [run: { agentId: string; slot: number }]
+  'sync:run-failed': [run: { agentId: string }]
   'sync:push-agent': [change: { op: 'create' | 'update' | 'delete'; agent: AgentSyncRow }]
   'sync:push-agent-deletion': [deletion: { agentId: string; deletedAt: number }]
 }

@@ -335,24 +335,25 @@ test('of an agent that two computers change, each keeps what the other has done,
 })
 
 test('each run of a schedule takes place on one of the computers, and nowhere twice', async () => {
-  const open = async (deviceId: string) => {
-    const page = createComputer('ada', deviceId).open()
-    await page.start()
-    return async (slot: number) => {
-      const { promise, resolve } = Promise.withResolvers<boolean>()
-      page.link.answer('sync:answer-run-due', (_agentId, _slot, isFirst) => resolve(isFirst as boolean))
-      page.link.push('sync:run-due', { agentId: 'bob', slot })
-      return promise
-    }
+  const [desk, laptop] = ['desk', 'laptop'].map((deviceId) => createComputer('ada', deviceId).open())
+  const isFirst = async (page: typeof desk, slot: number) => {
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    page!.link.answer('sync:answer-run-due', (_agentId, _slot, isFirst) => resolve(isFirst))
+    page!.link.push('sync:run-due', { agentId: 'bob', slot })
+    return promise
   }
-  const [desk, laptop] = [await open('desk'), await open('laptop')]
+  await desk!.start()
+  await laptop!.start()
   const slot = Date.now()
-  assert.deepEqual([await desk(slot), await laptop(slot)], [true, false])
-  const atOnce = await Promise.all([desk(slot + 60_000), laptop(slot + 60_000)])
+  assert.deepEqual([await isFirst(desk, slot), await isFirst(laptop, slot)], [true, false])
+  desk!.link.push('sync:run-failed', { agentId: 'bob' })
+  while (worker.of('ada').messages.get('run:bob:desk')!.content !== '0') await turn()
+  assert.equal(await isFirst(laptop, slot), true)
+  const atOnce = await Promise.all([desk, laptop].map((page) => isFirst(page, slot + 60_000)))
   assert.deepEqual(atOnce.sort(), [false, true])
-  assert.deepEqual([await laptop(slot + 120_000), await desk(slot)], [true, false])
+  assert.deepEqual([await isFirst(laptop, slot + 120_000), await isFirst(desk, slot)], [true, false])
   worker.disturb = () => 503
-  assert.equal(await laptop(slot + 120_000), true)
+  assert.equal(await isFirst(laptop, slot + 120_000), true)
 })
 
 test('settings from the cloud take the place of older ones, only where they make sense, and are not sent back', async () => {

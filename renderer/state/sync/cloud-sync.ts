@@ -33,6 +33,7 @@ type Dependencies = {
     | 'onSyncPushAgentDeletion'
     | 'onSyncMemoryPush'
     | 'onSyncRunDue'
+    | 'onSyncRunFailed'
     | 'syncAnswerRunDue'
   >
 }
@@ -49,7 +50,7 @@ export class CloudSync {
 
   /** Also while there is no connection: what changes then waits. */
   follow(): void {
-    const { client, pull, settings, bridge } = this.#dependencies
+    const { client, pull, settings, scheduledRuns, bridge } = this.#dependencies
     this.#isFollowing = true
     client.beforeSending({
       agents: (id) => pull.pullAgents(id),
@@ -68,6 +69,9 @@ export class CloudSync {
       void userKnown
         .then(() => this.#isFirst(agentId, slot))
         .then((isFirst) => bridge.syncAnswerRunDue(agentId, slot, isFirst))
+    })
+    bridge.onSyncRunFailed(({ agentId }) => {
+      if (client.user?.isSignedIn) void scheduledRuns.noteBegun(client.user.id, agentId, 0)
     })
     bridge.onSyncMemoryPush((record) => client.pushMemory(adaptMainMemoryEvent(record)))
   }

@@ -8,6 +8,7 @@ import type { CloudClient } from './cloud-client.ts'
 import type { CloudPull } from './cloud-pull.ts'
 import type { CloudRequests } from './cloud-requests.ts'
 import { getDeviceId } from './device-id.ts'
+import type { SyncMessageRow } from './rows.ts'
 import type { OpenStorage } from './waiting-changes.ts'
 
 /** A computer whose clock is ahead begins earlier than others. */
@@ -30,24 +31,9 @@ export class ScheduledRuns {
 
   /** Also where the cloud can't tell: an agent works rather twice than never. */
   async isFirst(userId: string, agentId: string, slot: number): Promise<boolean> {
-    const { client, pull, requests } = this.#dependencies
+    const { pull, requests } = this.#dependencies
     await pull.pullAgents(userId) // the schedule may have ended on another computer
-    const deviceId = await getDeviceId(this.#dependencies)
-    const chatId = `run:${agentId}`
-    const now = Date.now() + Math.max(0, requests.clockLagMs)
-    await client.sendRows(userId, 'messages', [
-      {
-        message_id: `${chatId}:${deviceId}`,
-        chat_id: chatId,
-        sender_kind: 'system',
-        sender_id: deviceId,
-        content: `${slot}`,
-        attachments: null,
-        created_at: now,
-        updated_at: now,
-        deleted_at: null,
-      },
-    ])
+    const { chat_id: chatId, sender_id: deviceId } = await this.noteBegun(userId, agentId, slot)
     const begun: Begun[] = []
     for await (const items of requests.readPages(userId, 'messages', slot - MAX_CLOCK_DIFFERENCE_MS)) {
       begun.push(...(items ?? []).filter(isBegun).filter(({ chat_id: id }) => id === chatId))
@@ -59,6 +45,26 @@ export class ScheduledRuns {
       const isSame = Number(run.content) === slot
       return isSame ? !own || run.updated_at < own.updated_at : Number(run.content) > slot
     })
+  }
+
+  /** One row for each agent and computer, which names its latest run; 0 is none. */
+  async noteBegun(userId: string, agentId: string, slot: number): Promise<SyncMessageRow> {
+    const { client, requests } = this.#dependencies
+    const deviceId = await getDeviceId(this.#dependencies)
+    const now = Date.now() + Math.max(0, requests.clockLagMs)
+    const row: SyncMessageRow = {
+      message_id: `run:${agentId}:${deviceId}`,
+      chat_id: `run:${agentId}`,
+      sender_kind: 'system',
+      sender_id: deviceId,
+      content: `${slot}`,
+      attachments: null,
+      created_at: now,
+      updated_at: now,
+      deleted_at: null,
+    }
+    await client.sendRows(userId, 'messages', [row])
+    return row
   }
 }
 

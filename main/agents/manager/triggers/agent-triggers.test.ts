@@ -34,7 +34,7 @@ async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: 
     channelStore: { getChannel: () => null },
     creditTracker: { checkBudget: () => budget as never },
     wakeSchedule: { update() {}, close() {} } as never,
-    runsElsewhere: { isFirst: async (_config, slot) => !begunElsewhere.includes(slot) },
+    runsElsewhere: { isFirst: async (_config, slot) => !begunElsewhere.includes(slot), leaveToOthers() {} },
     broadcastToWindows() {},
     homeFolder: office.account.folder,
     environment: {},

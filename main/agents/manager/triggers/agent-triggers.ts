@@ -35,7 +35,7 @@ type Dependencies = {
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
   wakeSchedule: WakeSchedule
-  runsElsewhere: Pick<RunsElsewhere, 'isFirst'>
+  runsElsewhere: Pick<RunsElsewhere, 'isFirst' | 'leaveToOthers'>
   broadcastToWindows: PushToPages
   homeFolder: string
   environment: NodeJS.ProcessEnv
@@ -111,6 +111,7 @@ export class AgentTriggers {
     const text = withScheduledTask(SCHEDULED_RUN, agent.config)
     agentManager.executeAgent(agentId, text, { source: 'cron', dedupeKey }).catch((error) => {
       log(`[cron] Scheduled run failed for ${agentId}: ${errorMessage(error)}`)
+      runsElsewhere.leaveToOthers(agentId)
       broadcastToWindows('tarvio:agent-activity', {
         agentId,
         agentName: name || agentId,

@@ -14,7 +14,7 @@ const PAUSE_MS = 5_000
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent'>
-  runsElsewhere: Pick<RunsElsewhere, 'isFirst'>
+  runsElsewhere: Pick<RunsElsewhere, 'isFirst' | 'leaveToOthers'>
   now: () => number
   log: (message: string) => void
 }
@@ -66,7 +66,10 @@ export class CatchUp {
       log(`[catch-up] Running "${name}" (missed ${minutes}m ago)`)
       await agentManager
         .executeAgent(id, withScheduledTask(describe(minutes), agent.config), { source: 'catch_up' })
-        .catch((error) => log(`[catch-up] Failed for ${id}: ${errorMessage(error)}`))
+        .catch((error) => {
+          log(`[catch-up] Failed for ${id}: ${errorMessage(error)}`)
+          runsElsewhere.leaveToOthers(id)
+        })
       await timers.setTimeout(PAUSE_MS, undefined, { signal })
     }
   }

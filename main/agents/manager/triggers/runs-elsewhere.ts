@@ -37,6 +37,11 @@ export class RunsElsewhere {
     return isFirst
   }
 
+  /** It has failed here. A computer that wakes up later may have what was missing, such as a key. */
+  leaveToOthers(agentId: string): void {
+    this.#dependencies.broadcastToWindows('sync:run-failed', { agentId })
+  }
+
   answer(agentId: string, slot: number, isFirst: boolean): void {
     this.#asked.get(`${agentId} ${slot}`)?.(isFirst)
   }
