@@ -13,6 +13,19 @@ async function until(condition: () => boolean) {
   }
 }
 
+test('an office whose server has ended opens again', async (t) => {
+  const appFolder = mkdtempSync(join(tmpdir(), 'tarvio-side-backends-'))
+  t.after(() => rmSync(appFolder, { recursive: true, force: true }))
+  const folder = join(appFolder, 'packages', 'roomlet')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"dev":"exit 1"}}') // another program has its port
+  const log: string[] = []
+  const backends = new SideBackends(appFolder, (message) => log.push(message))
+  await backends.openOffice()
+  await backends.openOffice()
+  assert.equal(log.filter((line) => line === 'Starting Roomlet backend...').length, 2)
+})
+
 test('quitting ends the servers behind a side backend, not only its shell', async (t) => {
   const appFolder = mkdtempSync(join(tmpdir(), 'tarvio-side-backends-'))
   const path = process.env.PATH

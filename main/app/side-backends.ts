@@ -48,6 +48,10 @@ export class SideBackends {
     const roomlet = join(this.#packagesFolder, 'roomlet')
     this.#buildRoomletCore(join(roomlet, 'packages', 'core'))
     const server = this.#start('Roomlet', roomlet, 'npm run dev')
+    // It was killed, or another program had its port. The next who needs it starts another one.
+    server?.once('exit', () => {
+      this.#office = null
+    })
     const deadline = Date.now() + MAX_START_MS
     while (server?.pid && server.exitCode === null && server.signalCode === null && Date.now() < deadline) {
       if (await isListening(OFFICE_PORT)) return
