@@ -161,8 +161,13 @@ export class MessagingDaemon {
     const obstacle = this.#findObstacle()
     if (obstacle) return refuse(obstacle)
     try {
+      if (!app.packaged && this.#child) {
+        tell('dev daemon child already alive, treating as ok')
+        const answer = await this.#waitUntilReady() // it may still be starting
+        if (answer.ok || !this.#child || this.#findObstacle()) return answer
+        await this.#stopChild('hangs')
+      }
       if (app.packaged) await this.#installService(tell)
-      else if (this.#child) tell('dev daemon child already alive, treating as ok')
       else this.#startChild(tell)
       return await this.#waitUntilReady()
     } catch (error) {
