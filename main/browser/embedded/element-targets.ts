@@ -245,8 +245,11 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
   const { tagName, inputType, buttonType, accessibleName, text } = descriptor
   // Only the address is cut: behind a long one, every button of the page would be the one that the user has confirmed.
   const address = tab.url.slice(0, MAX_ADDRESS_IN_KEY)
+  const common = commonOf(descriptor)
   return {
-    ...commonOf(descriptor),
+    ...common,
+    // What has the focus in a frame of another site can't be seen. Beside a purchase, it is mostly the button that pays.
+    isSubmitControl: common.isSubmitControl || tagName === 'iframe',
     role: roleOf(descriptor),
     accessibleName: accessibleName || text,
     text: text || accessibleName,

@@ -39,6 +39,8 @@ const PAGES: Record<string, string> = {
   '/closed': `<title>Closed</title><x-shop></x-shop><script>customElements.define('x-shop', class extends HTMLElement {
     connectedCallback() { this.attachShadow({ mode: 'closed' }).innerHTML = '<button>Buy now</button>' }
   })</script>`,
+  '/checkout': `<title>Checkout</title><iframe></iframe><script>
+    document.querySelector('iframe').src = location.origin.replace('127.0.0.1', 'localhost') + '/shop'</script>`,
   '/bought': '<title>Bought</title><p>Yours',
   '/mail': '<title>Mail</title><button>Read message 0</button>',
   '/accounts': '<title>Accounts</title><button onclick="document.title = `deleted`">Delete account 1</button>',
@@ -252,6 +254,9 @@ test('a purchase waits until the user allows it, and each permission is good for
   await open('/closed')
   await act('press', { key: 'Tab' })
   assert.equal((await act('press')).reason, 'awaiting_confirmation', 'also within a closed component')
+  await open('/checkout')
+  await act('press', { key: 'Tab' })
+  assert.equal((await act('press')).reason, 'awaiting_confirmation', 'and in a frame of another site')
   assert.equal((await act('navigate', { url: ` java\nscript:${script}` })).success, false)
 })
 
