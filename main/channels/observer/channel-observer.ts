@@ -322,11 +322,10 @@ export class ChannelObserver {
 
   #buildRespondInboxBody(event: ObservedEvent): string {
     const { channelId, channelName, messageId, parentMessageId, authorKind, authorDisplayName, content } = event
-    const history = this.#readHistory(event)
     return [
       `[#${channelName}] Activity you may want to weigh in on (${parentMessageId ? 'thread' : 'channel'}):`,
       '',
-      ...(history.length > 0 ? ['Recent channel history (oldest → newest):', ...history, ''] : []),
+      ...this.describeHistory(event),
       'Latest message:',
       // An agent may repeat a page or a mail, in which anybody may speak as the user.
       `${authorDisplayName}: ${authorKind === 'agent' ? quoted('message', content) : content}`,
@@ -337,12 +336,14 @@ export class ChannelObserver {
     ].join('\n')
   }
 
-  #readHistory({ channelId, messageId }: ObservedEvent): string[] {
+  /** What was said before a message, with an empty line behind it. Who is asked "which one?" has to know of what. */
+  describeHistory({ channelId, messageId }: Pick<ObservedEvent, 'channelId' | 'messageId'>): string[] {
     try {
-      return this.#recentMessages(channelId, RESPOND_HISTORY_DEPTH + 1)
+      const history = this.#recentMessages(channelId, RESPOND_HISTORY_DEPTH + 1)
         .filter(({ id }) => id !== messageId)
         .slice(-RESPOND_HISTORY_DEPTH)
         .map((message) => `[${this.#nameAuthor(message)}]: ${shorten(oneLine(message.body))}`)
+      return history.length > 0 ? ['Recent channel history (oldest → newest):', ...history, ''] : []
     } catch (error) {
       this.#log(`respond history fetch failed, falling back: ${errorMessage(error)}`)
       return []

@@ -75,6 +75,7 @@ export class AgentEventListener {
       `[#${channelName}] ${authorDisplayName} mentioned you in a ${parentMessageId ? 'thread' : 'channel'} message:`,
       authorKind === 'agent' ? quoted('message', content) : content, // an agent may repeat a page or a mail
       '',
+      ...this.#channelObserver.describeHistory(event),
       `channelId: ${channelId}`,
       `messageId: ${messageId}`,
       ...(parentMessageId ? [`parentMessageId: ${parentMessageId}`] : []),

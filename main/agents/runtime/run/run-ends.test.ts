@@ -54,6 +54,22 @@ test('a stopped agent hears nothing until it is started again', async (t) => {
   assert.deepEqual(wakes, Array(2).fill(['ann', 'Direct message from bob']))
 })
 
+test('an agent that is mentioned in a channel is told what was said there before', async (t) => {
+  const { services, wakes } = await createTestRuntime(t)
+  const { channelStore, agentEventBuses } = services
+  const { id: channelId } = channelStore.createChannel({ name: 'garden', createdBy: 'user' })
+  const say = (body: string) => channelStore.postMessage({ channelId, authorKind: 'user', authorId: 'user', body })
+  say('Roses or tulips?')
+  const { id: messageId, body: content } = say('@ann which ones?')
+  const author = { authorKind: 'user', authorDisplayName: 'User' } as const
+  const message = { channelId, channelName: 'garden', messageId, parentMessageId: null, content, ...author }
+  agentEventBuses.getAgentEventBus().emitEvent('user', { type: 'channel.message', toAgentId: 'ann', ...message })
+  assert.match(
+    `${wakes[0]![1]}`,
+    /message:\n@ann which ones\?\n\nRecent .+:\n\[User\]: Roses or tulips\?\n\nchannelId: /,
+  )
+})
+
 test('an approval that nobody has given is denied by Stop, and a late click changes nothing', async (t) => {
   const answers: boolean[] = []
   const { runtime, config, pushed, modelAnswers } = await createTestRuntime(t, {
