@@ -13,6 +13,8 @@ import type { Peers } from './peers.ts'
 
 type Dependencies = {
   token: string
+  /** Of the code that runs, which an update may have replaced on the disk. */
+  version: string
   accounts: Accounts
   peers: Peers
   conversations: Conversations
@@ -62,10 +64,10 @@ export class ControlServer {
 }
 
 async function carryOut(route: string, body: Record<string, unknown>, dependencies: Dependencies): Promise<unknown> {
-  const { accounts, peers, conversations, bridge } = dependencies
+  const { version, accounts, peers, conversations, bridge } = dependencies
   switch (route) {
     case 'GET /capabilities':
-      return { pushToThread: true }
+      return { pushToThread: true, version }
     case 'GET /status':
       return { daemon: 'ok', accounts: accounts.list() }
     case 'POST /connectors/reconnect-all':

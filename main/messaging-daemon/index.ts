@@ -2,6 +2,7 @@
  * The messaging daemon: a program of its own, without shell, engine or windows, that keeps the user's bots connected and hands
  * what people write there to the app. This is its composition root.
  */
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { goThroughProxy } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
@@ -42,6 +43,7 @@ async function start() {
     process.exit(1)
   }
 
+  const { version } = JSON.parse(readFileSync(join(import.meta.dirname, '../../package.json'), 'utf8'))
   const userData = resolveUserDataPath(process.env)
   const token = readOrCreateDaemonControlToken(userData)
   const store = new ExternalChannelStore({
@@ -61,7 +63,7 @@ async function start() {
     now,
     log,
   })
-  controlServer.serve({ token, accounts, peers, conversations, bridge, log })
+  controlServer.serve({ token, version, accounts, peers, conversations, bridge, log })
   const stop = async () => {
     controlServer.close()
     await conversations.close()

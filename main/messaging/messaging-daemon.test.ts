@@ -12,7 +12,7 @@ function createTestDaemon(t: TestContext) {
   const mounted = { account: 'first' }
   const daemon = new MessagingDaemon({
     app: {
-      ...{ packaged: false, appFolder: home, resourcesFolder: home },
+      ...{ version: '1', packaged: false, appFolder: home, resourcesFolder: home },
       scriptCommand: () => {
         startedFor.push(mounted.account)
         return { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'], env: {} }

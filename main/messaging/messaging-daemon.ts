@@ -32,7 +32,7 @@ const COMMAND_TIMEOUT_MS = 5_000
 type Probe = 'ready' | 'unauthorized' | 'incompatible' | 'dead'
 
 type Dependencies = {
-  app: Pick<AppHost, 'packaged' | 'appFolder' | 'resourcesFolder' | 'scriptCommand'>
+  app: Pick<AppHost, 'version' | 'packaged' | 'appFolder' | 'resourcesFolder' | 'scriptCommand'>
   accounts: Pick<AccountProfiles, 'getAccountUserDataRoot' | 'getAccountTarvioRoot' | 'getCurrentAccountId'>
   externalChannels: Pick<ExternalChannels, 'hasExternalChannelAccounts'>
   daemonControl: Pick<DaemonControlClient, 'daemonFetch'>
@@ -50,6 +50,10 @@ export class MessagingDaemon {
   /** Several ask for it at once when the app starts. */
   #ensuring: Promise<Result> | null = null
   #supervisor: NodeJS.Timeout | null = null
+  /** Of the daemon that answered last. */
+  #runningVersion: unknown
+  /** Only at the start: were the app's files replaced while it runs, a new daemon would never be of its own version. */
+  #mayBeOutdated = true
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -150,8 +154,11 @@ export class MessagingDaemon {
     const { app, log } = this.#dependencies
     const tell = (message: string) => log(`[daemon:ensure ${reason}] ${message}`)
     const probe = await this.#probe()
-    if (probe === 'ready') return { ok: true }
-    if (probe !== 'dead') {
+    const isOutdated = this.#mayBeOutdated && app.packaged && this.#runningVersion !== app.version
+    this.#mayBeOutdated = false
+    if (probe === 'ready' && !isOutdated) return { ok: true }
+    if (probe === 'ready') tell('the login service is of another version; starting it anew')
+    else if (probe !== 'dead') {
       tell(`daemon control probe=${probe}; replacing dev daemon if possible`)
       if (!app.packaged) {
         await this.#stopChild(`ensure:${probe}`)
@@ -198,6 +205,7 @@ export class MessagingDaemon {
       if (!response.ok) return 'dead'
       const answer = parseJson(await response.text())
       if (!isRecord(answer) || answer.pushToThread !== true) return 'incompatible'
+      this.#runningVersion = answer.version
       void this.#handOverProxy()
       return 'ready'
     } catch {
