@@ -22,9 +22,14 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   outside.on('POST api.openai.com/v1/chat/completions', chat(['Hello Ada.']))
   const first = await launch()
   const { page } = first
-  await page.getByRole('button', { name: 'Add API' }).press('Enter')
+  const addApi = page.getByRole('button', { name: 'Add API' })
+  await addApi.press('Enter')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await addApi.press('Enter')
   await pushToPage(page, 'tarvio:window-shown') // from the browser, where the key was fetched
   await page.keyboard.type(KEY) // whoever uses no mouse finds the focus where it is wanted next
+  await page.keyboard.press('Escape') // a key that was typed stays
   await page.getByText('Detected: OpenAI').waitFor()
   await expectAccessible(page)
   await page.keyboard.press('Enter')

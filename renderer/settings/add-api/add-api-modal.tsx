@@ -47,7 +47,8 @@ export function AddApiModal({ open, onClose, onSaved, children }: AddApiModalPro
       width={520}
       backdrop="blur"
       onBackdropClick={onDismiss}
-      onEscape={() => {}} // many services show a key only once, and a stray key must not drop it
+      // Many services show a key only once, and a stray Escape must not drop it.
+      onEscape={state.apiKey ? () => {} : onDismiss}
       title={isConnecting ? 'Add API endpoint' : `Pick models from ${name || 'this provider'}`}
       subtitle={
         isConnecting
