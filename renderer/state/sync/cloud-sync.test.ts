@@ -352,6 +352,10 @@ test('each run of a schedule takes place on one of the computers, and nowhere tw
   const atOnce = await Promise.all([desk, laptop].map((page) => isFirst(page, slot + 60_000)))
   assert.deepEqual(atOnce.sort(), [false, true])
   assert.deepEqual([await isFirst(laptop, slot + 120_000), await isFirst(desk, slot)], [true, false])
+  const requests = service.calls.length
+  for (let number = 0; number < 200; number++) desk!.link.push('sync:run-due', { agentId: `${number}`, slot })
+  assert.equal(await isFirst(desk, slot + 180_000), true)
+  assert.ok(service.calls.length - requests < 10, 'many agents begin at nine')
   worker.disturb = () => 503
   assert.equal(await isFirst(laptop, slot + 120_000), true)
 })

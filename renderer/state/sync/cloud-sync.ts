@@ -65,13 +65,13 @@ export class CloudSync {
       const times = { createdAt: deletedAt, updatedAt: deletedAt, deletedAt }
       void userKnown.then(() => client.pushAgent(adaptAgent({ id, ...times })))
     })
-    bridge.onSyncRunDue(({ agentId, slot }) => {
+    bridge.onSyncRunDue((run) => {
       void userKnown
-        .then(() => this.#isFirst(agentId, slot))
-        .then((isFirst) => bridge.syncAnswerRunDue(agentId, slot, isFirst))
+        .then(() => this.#isFirst(run))
+        .then((isFirst) => bridge.syncAnswerRunDue(run.agentId, run.slot, isFirst))
     })
     bridge.onSyncRunFailed(({ agentId }) => {
-      if (client.user?.isSignedIn) void scheduledRuns.noteBegun(client.user.id, agentId, 0)
+      if (client.user?.isSignedIn) void scheduledRuns.tell(client.user.id, [{ agentId, slot: 0 }])
     })
     bridge.onSyncMemoryPush((record) => client.pushMemory(adaptMainMemoryEvent(record)))
   }
@@ -96,11 +96,12 @@ export class CloudSync {
   }
 
   /** After a start, the sign-in takes a moment. Whoever has never signed in to the cloud has one computer. */
-  async #isFirst(agentId: string, slot: number): Promise<boolean> {
+  async #isFirst(run: { agentId: string; slot: number }): Promise<boolean> {
     const { client, scheduledRuns } = this.#dependencies
-    if (!client.user?.waiting.isStored) return true
+    const { user } = client
+    if (!user?.waiting.isStored) return true
     await this.#signedIn.promise
-    return scheduledRuns.isFirst(client.user.id, agentId, slot)
+    return client.user !== user || scheduledRuns.isFirst(user.id, run)
   }
 
   async #sendHeartbeat(userId: string) {

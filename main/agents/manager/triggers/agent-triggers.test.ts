@@ -86,32 +86,26 @@ test('an agent runs at each full minute of its schedule, and once after the comp
   assert.equal(manager.getAgentConfig('bob')!.status, 'idle')
 })
 
-test('a run is begun first on the computer where the agent was made, and also where nobody tells of the others', async (t) => {
+test('an agent begins on time where it was made, elsewhere when nobody else has, and also where nobody tells', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
-  const asked: string[] = []
+  const told: unknown[] = []
   const runs = new RunsElsewhere({
-    broadcastToWindows: (_channel, ...[run]) => void asked.push((run as { agentId: string }).agentId),
+    broadcastToWindows: (_channel, ...[run]) => void told.push((run as { agentId: string }).agentId),
     now: Date.now,
   })
-  const answers: boolean[] = []
-  for (const [id, isFromElsewhere] of [
-    ['made', false],
-    ['come', true],
-  ] as const) {
-    void runs.isFirst({ id, isFromElsewhere } as AgentConfig, NOON).then((isFirst) => answers.push(isFirst))
-  }
-  await pass(t, MINUTE)
-  assert.deepEqual([asked, answers], [['made'], [true]])
-  await pass(t, MINUTE)
+  const ask = async (id: string, isFromElsewhere: boolean, slot: number) =>
+    told.push([id, await runs.isFirst({ id, isFromElsewhere } as AgentConfig, slot)])
+  void ask('made', false, NOON)
+  void ask('come', true, NOON)
+  void ask('missed', false, NOON - 60 * MINUTE)
+  await turn()
+  assert.deepEqual(told.splice(0), ['made', ['made', true]])
+  await pass(t, 45_000)
+  assert.deepEqual(told.splice(0), ['missed', ['missed', true]])
+  await pass(t, 15_000)
   runs.answer('come', NOON, false)
   await turn()
-  assert.deepEqual(
-    [asked, answers],
-    [
-      ['made', 'come'],
-      [true, false],
-    ],
-  )
+  assert.deepEqual(told, ['come', ['come', false]])
 })
 
 test('a schedule holds when the clock of the computer is put right', (t) => {

@@ -19,6 +19,8 @@ type Dependencies = {
   log: (message: string) => void
 }
 
+type MissedRun = { agent: LoadedAgent; slot: number }
+
 export class CatchUp {
   readonly #dependencies: Dependencies
   #stopping = new AbortController()
@@ -32,7 +34,10 @@ export class CatchUp {
     this.stop()
     const { signal } = this.#stopping
     const slots = new MissedSlots(now())
-    const missed = [...agentManager.agents].filter((agent) => this.#findMissedSlot(agent, slots) !== null)
+    const missed = Array.from(agentManager.agents, (agent) => ({
+      agent,
+      slot: this.#findMissedSlot(agent, slots),
+    })).filter((run): run is MissedRun => run.slot !== null)
     if (missed.length === 0) return
     log(`[catch-up] ${missed.length} agent(s) missed their scheduled run`)
     this.#catchUp(missed, signal).catch((error) => {
@@ -45,21 +50,19 @@ export class CatchUp {
     this.#stopping = new AbortController()
   }
 
-  async #catchUp(missed: LoadedAgent[], signal: AbortSignal) {
+  async #catchUp(missed: MissedRun[], signal: AbortSignal) {
     const { agentManager, runsElsewhere, now, log } = this.#dependencies
     await timers.setTimeout(DELAY_MS, undefined, { signal })
-    for (const agent of missed) {
+    const areFirst = await Promise.all(missed.map(({ agent, slot }) => runsElsewhere.isFirst(agent.config, slot)))
+    signal.throwIfAborted()
+    for (const [index, { agent }] of missed.entries()) {
       const { id, name } = agent.config
       // Its schedule may have called it meanwhile, or the user may have stopped or deleted it.
-      const findSlot = () =>
-        agentManager.agents.get(id) === agent ? this.#findMissedSlot(agent, new MissedSlots(now())) : null
-      const missedSlot = findSlot()
-      const isFirst = missedSlot !== null && (await runsElsewhere.isFirst(agent.config, missedSlot))
-      const slot = findSlot()
+      const slot = agentManager.agents.get(id) === agent ? this.#findMissedSlot(agent, new MissedSlots(now())) : null
       if (slot === null) continue
       const minutes = Math.round((now() - slot) / MINUTE_MS)
       noteLastRun(agent, this.#dependencies)
-      if (!isFirst) {
+      if (!areFirst[index]) {
         log(`[catch-up] "${name}" has worked on another computer of the user`)
         continue
       }

@@ -1,13 +1,15 @@
 /**
  * The user's computers all know the same agents with the same schedules. Of those that are on, the first to begin a run does it;
- * which one that is, the page learns from the user's cloud.
+ * which one that is, the page learns from the user's cloud. Where the agent was made, it begins on time and waits for no answer.
  */
 import timers from 'node:timers/promises'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 
-/** The computer on which an agent was made has its files and memories. It goes first, also where the clocks differ a little. */
-const HEAD_START_MS = 2 * 60_000
+/** For the computer on which an agent was made, since that has its files and memories. */
+const HEAD_START_MS = 60_000
+/** A computer that has slept until now gets its network back first. */
+const WAKING_MS = 10_000
 /** Rather twice than never. */
 const ANSWER_TIMEOUT_MS = 30_000
 
@@ -22,15 +24,22 @@ export class RunsElsewhere {
   }
 
   /** Whether the run for this time of its schedule is to take place here. */
-  async isFirst({ id: agentId, isFromElsewhere }: AgentConfig, slot: number): Promise<boolean> {
-    const { broadcastToWindows, now } = this.#dependencies
-    const waitMs = isFromElsewhere ? slot + HEAD_START_MS - now() : 0
-    if (waitMs > 0) await timers.setTimeout(waitMs, undefined, { ref: false })
+  async isFirst({ id, isFromElsewhere }: AgentConfig, slot: number): Promise<boolean> {
+    const headStartMs = slot + HEAD_START_MS - this.#dependencies.now()
+    if (headStartMs > 0 && !isFromElsewhere) {
+      void this.#ask(id, slot) // tells the others
+      return true
+    }
+    await timers.setTimeout(headStartMs > 0 ? headStartMs : WAKING_MS, undefined, { ref: false })
+    return this.#ask(id, slot)
+  }
+
+  async #ask(agentId: string, slot: number): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const run = `${agentId} ${slot}`
     this.#asked.set(run, resolve)
     const timeout = setTimeout(() => resolve(true), ANSWER_TIMEOUT_MS)
-    broadcastToWindows('sync:run-due', { agentId, slot })
+    this.#dependencies.broadcastToWindows('sync:run-due', { agentId, slot })
     const isFirst = await promise
     clearTimeout(timeout)
     this.#asked.delete(run)
