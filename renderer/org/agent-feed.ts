@@ -40,7 +40,7 @@ export type AgentFeedStore = ReturnType<typeof createAgentFeed>
 export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
   let isInitialized = false
 
-  return create<AgentFeed>((set, get) => {
+  const feed = create<AgentFeed>((set, get) => {
     async function load(pushed?: AgentStatusRow[]) {
       const answer = pushed ? { ok: true as const, value: pushed } : await settle(bridge.listAgents())
       const agents = answer.ok && Array.isArray(answer.value) ? answer.value : []
@@ -83,10 +83,12 @@ export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
         isInitialized = true
         void reload()
         bridge.onAgentStatusUpdate((agents) => void reload(agents))
-        bridge.onAgentActivity((event) => get().pushActivity(event))
       },
     }
   })
+  // From the beginning: what agents have asked before is told to whoever first lists them, such as the composer for an "@".
+  bridge.onAgentActivity((event) => feed.getState().pushActivity(event))
+  return feed
 }
 
 function isSameItem(item: AgentActivityEvent, agentId: string, timestamp: number): boolean {

@@ -38,6 +38,7 @@ function openOffice(remembered: Record<string, string> = {}) {
       { id: 'foreign', divisionId: 'db', agentIds: 'none' },
     ],
     setBrainActiveOrg: () => ({ success: true }),
+    onAgentActivity: () => {},
   }
   const bridge = new Proxy(
     {},
@@ -129,12 +130,14 @@ test('fifty pushes of the agents lead to two lists, and what agents tell is kept
     },
     refreshDivisions: async () => {},
   })
+  const event = { agentId: 'ann', agentName: 'Ann', color: '', content: 'Done' }
+  tell({ ...event, type: 'inbox', timestamp: -1 })
+  assert.equal(feed.getState().agentInbox.length, 1) // no page has listed the agents yet
   feed.getState().ensureAgentFeedInitialized()
   for (let count = 0; count < 50; count++) push()
   await feed.getState().refresh()
   assert.equal(lists, 2)
   assert.equal(feed.getState().loading, false)
-  const event = { agentId: 'ann', agentName: 'Ann', color: '', content: 'Done' }
   for (let timestamp = 0; timestamp < 25; timestamp++) {
     tell({ ...event, type: 'inbox', timestamp })
     tell({ ...event, type: 'inbox', timestamp })
