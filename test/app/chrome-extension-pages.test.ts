@@ -21,6 +21,7 @@ const BUTTONS = `<ul><li>Ada <button>Delete</button><li>Bob <button onclick="don
   <a href="/linked" target="_blank">Link</a><button onclick="window.open('/opened')">Window</button>
   <button onmouseenter="this.title = 'open'" onclick="done(this.title)">Menu</button>
   <button onclick="for(;;);">Hang</button><form><input name=id><input name=children></form><iframe src="/frame"></iframe><my-part></my-part>
+  <p onclick="done('Day')"><span style="cursor: pointer">15</span></p>
   <svg role=button aria-label=Drawn width=20 height=20 onclick="done('Drawing')"></svg>
   <script>
     function done(what) { document.title = what }
@@ -116,6 +117,7 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     ['Inside', /^Part$/],
     ['Framed', /^Frame$/],
     ['Drawn', /^Drawing$/],
+    ['15', /^Day$/],
     ['Menu', /^open$/],
     ['Link', /linked$/],
     ['Window', /opened$/],

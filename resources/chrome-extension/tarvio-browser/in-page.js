@@ -33,6 +33,19 @@
   ]
   const findEverywhere = (selector) => rootsIn(document).flatMap((root) => [...root.querySelectorAll(selector)])
 
+  /** No buttons to the browser, such as the days of many calendars, but the pointer becomes a hand over them. */
+  const findPressable = () => {
+    const giveUpAt = performance.now() + 200
+    const hasWords = ({ childNodes }) => [...childNodes].some(({ nodeType, data }) => nodeType === 3 && data.trim())
+    return findEverywhere('body :not(svg, svg *)').filter(
+      (element) =>
+        performance.now() < giveUpAt &&
+        (element.childElementCount === 0 || element.firstElementChild.localName === 'svg' || hasWords(element)) &&
+        getComputedStyle(element).cursor === 'pointer' &&
+        !element.closest(`${INTERACTIVE},${CLICKABLE}`),
+    )
+  }
+
   const findAll = (selector) => {
     const [outer, ...inner] = selector.split(JOINT)
     if (inner.length === 0) {
@@ -94,7 +107,7 @@
   /** The one that is meant by its words. Among several that read alike, nobody can tell. */
   const findByWords = (words) => {
     const wanted = tidy(words).toLowerCase()
-    const named = wanted ? findEverywhere(CLICKABLE).filter(isShown) : []
+    const named = wanted ? [...findEverywhere(CLICKABLE), ...findPressable()].filter(isShown) : []
     const read = new Map(named.map((element) => [element, labelOf(element).toLowerCase()]))
     const partly = named.filter((element) => read.get(element).includes(wanted))
     // The shortest text that holds the words is nearest to what was meant.
@@ -203,13 +216,14 @@
           const selector = isVisible(element) ? selectorOf(element) : ''
           if (!selector || selector.length > MAX_SELECTOR) continue
           const role = (element.getAttribute('role') ?? '').slice(0, 40)
-          elements.push({ tag: element.localName.slice(0, 40), role, text: labelOf(element), selector })
+          const text = labelOf(element) || element.classList.value.slice(0, 80) // which often names the icon
+          elements.push({ tag: element.localName.slice(0, 40), role, text, selector })
         }
       }
       if (maxElements) {
         // Pages may hold very many: only those that are listed are looked at closely.
         const [inView, elsewhere] = [[], []]
-        for (const element of roots.flatMap((root) => [...root.querySelectorAll(INTERACTIVE)])) {
+        for (const element of [...findEverywhere(INTERACTIVE), ...findPressable()]) {
           const { width, height, top, bottom } = element.getBoundingClientRect()
           if (width > 0 && height > 0) (bottom > 0 && top < innerHeight ? inView : elsewhere).push(element)
         }
