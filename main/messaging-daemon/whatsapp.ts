@@ -33,6 +33,7 @@ import {
   type OutgoingFile,
 } from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
+import { pause } from './pause.ts'
 import { SINGLE_STARS, writeServiceMarkup } from './service-markup.ts'
 import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
 import { whatsAppFile } from './whatsapp-file.ts'
@@ -40,6 +41,8 @@ import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from '
 
 const SERVER = 'wss://web.whatsapp.com/ws/chat'
 const SECOND_MS = 1_000
+/** After a sleep or in another network nobody answers a goodbye, for which the library would wait half a minute. */
+const GOODBYE_TIMEOUT_MS = 1_000
 /** The server has refused the version that the library was made for. */
 const OUTDATED = 405
 
@@ -118,7 +121,8 @@ export class WhatsAppConnector implements Connector {
       signal.removeEventListener('abort', stop)
       this.#socket = null
       await lastSave
-      await Promise.resolve(socket.end(undefined)).catch(() => {})
+      const end = Promise.resolve(socket.end(undefined)).catch(() => {})
+      await Promise.race([end, pause(GOODBYE_TIMEOUT_MS)])
       keys.close()
     }
   }
