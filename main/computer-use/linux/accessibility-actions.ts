@@ -6,7 +6,7 @@ import { AccessibilityBus, type ElementAddress } from './accessibility-bus.ts'
 import { answerRequests } from './answer-requests.ts'
 import { isField } from './element-names.ts'
 import { listNodes, readElement, readElementTree } from './element-tree.ts'
-import { enterElement, findWindowCorner } from './window-corner.ts'
+import { enterElement, findWindowCorner, SCREEN_CORNER } from './window-corner.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
@@ -147,9 +147,10 @@ async function findAtPosition(program: ElementAddress, pid: number, x: number, y
   const windows = await bus.listChildren(program)
   const names = await Promise.all(windows.map((window) => bus.readLabel(window).catch(() => '')))
   let element = windows[names.indexOf(shown.title)]
-  const corner = element && (await findWindowCorner(bus, x11, element))
+  const corner = element ? await findWindowCorner(bus, x11, element) : SCREEN_CORNER
+  const place = [x - corner.x, y - corner.y].map((distance) => Math.round(distance / corner.scale))
   for (let depth = 0; element && depth < MAX_DEPTH; depth++) {
-    const inner = await bus.findAtPoint(element, x - corner!.x, y - corner!.y).catch(() => undefined)
+    const inner = await bus.findAtPoint(element, place[0]!, place[1]!).catch(() => undefined)
     if (!inner || inner.path === element.path) {
       const read = await readElement(bus, element, '', '', corner)
       return read ? { element, ...read } : 'it is no longer shown'

@@ -156,6 +156,10 @@ export class AccessibilityBus {
     return toAddress(await this.#call({ ...element, ...call, body: [x, y, POINTS_OF_SCREEN] }))
   }
 
+  listWindows(program: string): Promise<ElementAddress[]> {
+    return this.listChildren({ program, path: PROGRAM_PATH })
+  }
+
   isOfGtk4(program: string): Promise<boolean> {
     let answer = this.#areOfGtk4.get(program)
     if (!answer) {

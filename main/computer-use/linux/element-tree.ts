@@ -4,7 +4,7 @@ import type { ElementBox, ElementNode } from '../desktop/elements.ts'
 import type { AccessibilityBus, ElementAddress, ElementState } from './accessibility-bus.ts'
 import { findAxRole, readElementName, toOneLine } from './element-names.ts'
 import { listShownCells } from './shown-cells.ts'
-import { type Corner, enterElement, findWindowCorner, SCREEN_CORNER } from './window-corner.ts'
+import { type Corner, enterElement, findWindowCorner, placeOnScreen, SCREEN_CORNER } from './window-corner.ts'
 import type { X11Connection } from './x11-connection.ts'
 
 const MAX_ELEMENTS = 5_000
@@ -99,7 +99,7 @@ async function readBranch(bus: AccessibilityBus, branch: Branch, x11?: X11Connec
   if (read === null) return
   branch.node = read?.node
   if (depth === MAX_DEPTH) return
-  const cells = read?.makesChildren && read.node.bbox ? await findCells(bus, element, read.node.bbox) : null
+  const cells = read?.makesChildren && read.node.bbox ? await findCells(bus, element, read.box) : null
   const children = cells ?? (await bus.listChildren(element)).map((child, at) => ({ element: child, at }))
   branch.children = children.map(({ element: child, at }) => ({
     element: child,
@@ -152,7 +152,7 @@ export async function readElement(
   // Such as on a page that nobody has turned to: it counts as shown there.
   if (parentRole && !(box[2] > 0 && box[3] > 0) && (await bus.isOfGtk4(element.program))) return null
   const corner = enterElement(outerCorner, box)
-  const [x, y, width, height] = box
+  const [x, , width, height] = box
   const told = TOLD_STATES.filter((state) => states.has(state))
   const node: ElementNode = {
     id,
@@ -162,9 +162,9 @@ export async function readElement(
     states: [...(!states.has('enabled') ? ['disabled'] : QUIET_ROLES.has(axRole) ? [] : ['enabled']), ...told],
     ...(value && value !== name && { value }),
     ...(isSecure && { isSecure }),
-    ...(width > 0 && height > 0 && x > NOWHERE && { bbox: [x + corner.x, y + corner.y, width, height] }),
+    ...(width > 0 && height > 0 && x > NOWHERE && { bbox: placeOnScreen(corner, box) }),
   }
-  return { node, role, makesChildren: states.has('manages-descendants'), corner }
+  return { node, role, box, makesChildren: states.has('manages-descendants'), corner }
 }
 
 function toNodes({ node, children }: Branch): ElementNode[] {
