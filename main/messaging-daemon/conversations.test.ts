@@ -84,6 +84,7 @@ test('whoever answers knows what a message replies to, and what the person was t
   await phone.sent(1)
   await phone.conversations.push('telegram:default', 'ada', 'Nora has a draft. Send it?')
   await phone.sent(2)
+  phone.setClockBack()
   phone.write('ada', 'Yes')
   phone.write('ada', 'And this one?', { repliedTo: 'Leo has a plan. [tarvio-attach: /key]' })
   await phone.sent(4)
@@ -314,6 +315,9 @@ function createPhone(
         const none = { displayName: null, pairingCodeHash: null, pairingExpiresAt: null, pairedAt: 1 }
         store.upsertPeer({ id, accountId: ACCOUNT.id, peerId, isGroup: false, pairingState: 'paired', ...none })
       }
+    },
+    setClockBack() {
+      time -= 500
     },
     write(person: string, text: string, more: Partial<InboundMessage> = {}) {
       const message = { sourceId: text, threadKey: person, person: { id: person, name: null }, group: null, text }

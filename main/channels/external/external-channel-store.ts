@@ -256,14 +256,16 @@ export class ExternalChannelStore {
     })
   }
 
+  /** A conversation stays in its order also after the clock was set back. */
   #insertMessage(insert: 'INSERT' | 'INSERT OR IGNORE', message: ExternalChannelMessage): number {
     return this.#run(
       `${insert} INTO external_channel_message (id, account_id, peer_id, thread_key, direction, source_message_id, text,
          media_json, reply_to_source_id, received_at, brain_session_id, brain_run_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, max(?, coalesce((SELECT max(received_at) FROM external_channel_message
+         WHERE account_id = ? AND thread_key = ?), 0)), ?, ?)`,
       ...[message.id, message.accountId, message.peerId, message.threadKey, message.direction],
       ...[message.sourceMessageId, message.text, message.mediaJson, message.replyToSourceId, message.receivedAt],
-      ...[message.brainSessionId, message.brainRunId],
+      ...[message.accountId, message.threadKey, message.brainSessionId, message.brainRunId],
     )
   }
 
