@@ -182,7 +182,10 @@ export class CloudClient implements CloudPush {
     // A thousand at once would take a slow line too long, each time anew.
     for (let start = 0; start < rows.length; start += BATCH_SIZE) {
       const batch = rows.slice(start, start + BATCH_SIZE)
-      if ((await this.sendRows(id, 'agents', batch)) === 'failed') break
+      // Another may have been taken since they were changed, and the cloud passes over what seems older than that.
+      const now = Date.now() + Math.max(0, this.#requests.clockLagMs)
+      const latest = batch.map((row) => ({ ...row, updated_at: Math.max(row.updated_at, now) }))
+      if ((await this.sendRows(id, 'agents', latest)) === 'failed') break
       waiting.removeAgents(batch)
     }
     for (const row of rows) this.#underWay.delete(row)
