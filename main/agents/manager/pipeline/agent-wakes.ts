@@ -10,8 +10,11 @@ import type { UpstreamRuns } from './upstream-runs.ts'
 import { wakeChainOf } from './wake-on-completion.ts'
 
 const SAME_WAKE_MS = 5_000
-/** No budget ends the runs of coding CLIs: agents there that thank each other would go on day and night. */
-const MAX_MENTIONS_IN_A_ROW = 20
+/**
+ * No budget ends the runs of coding CLIs: agents there that thank each other would go on day and night. Whoever leads others
+ * through a long piece of work needs two for each step.
+ */
+const MAX_MENTIONS_IN_A_ROW = 100
 
 type Dependencies = {
   agents: LoadedAgents

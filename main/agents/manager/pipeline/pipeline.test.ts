@@ -182,10 +182,11 @@ test('an agent that works after another and then writes to it does not keep both
 })
 
 test('agents that mention each other in all they say come to an end', async (t) => {
+  const end = Promise.withResolvers<string>()
   const office = createTestManager(t, ({ agentId }) => {
     const mentioned = agentId === 'ann' ? 'bob' : 'ann'
     const channelContext = { channelId: 'c', channelName: 'c', messageId: `${office.runs.length}` }
-    const wakes = new AgentWakes(manager.agents.require(mentioned), { ...manager, now: Date.now, log: () => {} })
+    const wakes = new AgentWakes(manager.agents.require(mentioned), { ...manager, now: Date.now, log: end.resolve })
     wakes.wakeAgent(mentioned, 'Thank you!', { source: 'channel_mention', channelContext, mentionedBy: agentId })
     return { output: '' }
   })
@@ -193,6 +194,6 @@ test('agents that mention each other in all they say come to an end', async (t) 
   for (const id of ['ann', 'bob']) office.store({ id })
   await manager.loadAll()
   await manager.executeAgent('ann', 'Thank Bob')
-  for (let turn = 0; turn < 2_000; turn++) await nextTurn()
-  assert.equal(office.runs.length, 21)
+  assert.match(await end.promise, /not woken/)
+  assert.equal(office.runs.length, 101)
 })
