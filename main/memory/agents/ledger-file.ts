@@ -65,6 +65,8 @@ export type Ledger = {
   subject: string
 }
 
+/** No run takes longer. */
+const MAX_RUN_MS = 24 * 60 * 60_000
 /** More than forty runs take. */
 const MAX_LEDGER_LENGTH = 1_000_000
 
@@ -110,15 +112,19 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
 }
 
 /**
- * Takes the run out in which an agent wrote something down at that time. The user had told it in the task of that run, and the
- * next prompts would tell it again.
+ * Takes the run out in which an agent wrote something down at that time, unless that has long made room for others. The user had
+ * told it in the task of that run, and the next prompts would tell it again.
  */
 export function dropRunAt(writtenAt: number, agentId: string, notes: FileMemory, memories: MemoryService | null): void {
+  const isOfRun = (block: string) => {
+    const tookMs = Date.parse(/^### (\S+)/.exec(block)?.[1] ?? '') - Math.floor(writtenAt)
+    return tookMs >= 0 && tookMs < MAX_RUN_MS
+  }
   for (const key of LEDGER_KEYS) {
     const filename = `${key.slice(0, -1)}.md`
     const ledger = notes.list().find((note) => note.filename === filename)
     const blocks = notes.readMemoryFile(filename)?.content.split(RUN_HEADING) ?? []
-    const run = blocks.findLast((block) => Date.parse(/^### (\S+)/.exec(block)?.[1] ?? '') >= Math.floor(writtenAt))
+    const run = blocks.findLast(isOfRun)
     if (!ledger || !run) continue
     notes.save({ ...ledger, content: blocks.filter((block) => block !== run).join('') })
     memories?.delete('agent', agentId, `${key}${runIdOf(run)}`)

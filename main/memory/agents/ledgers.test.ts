@@ -3,8 +3,10 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { FileMemory } from '../notes/file-memory.ts'
 import { createTestAgent } from './agent-fixture.ts'
 import { buildContinuityMemorySection, writeContinuityLedger } from './continuity-ledger.ts'
+import { dropRunAt } from './ledger-file.ts'
 import { buildResearchMemorySection, writeResearchLedger } from './research-ledger.ts'
 
 const headings = (text: string) => text.match(/^### \d.*/gm) ?? []
@@ -86,6 +88,20 @@ test('each run has one entry, whatever its texts hold, and the oldest leave', (t
   rmSync(agentDir, { recursive: true })
   assert.equal(writeContinuityLedger(run({ output: 'late' })).reason, 'agent_closed')
   assert.equal(existsSync(agentDir), false)
+})
+
+test('what an agent forgets takes the run out in which it wrote that down, and no other', (t) => {
+  const { agentDir, run, clock, memorySync, now, service } = createTestAgent(t)
+  for (const runId of ['run-1', 'run-2', 'run-3']) {
+    clock.now += 1_000
+    writeContinuityLedger(run({ runId, output: 'Done' }))
+  }
+  const notes = new FileMemory({ dir: join(agentDir, 'memory'), memorySync, now })
+  for (const writtenAt of [clock.now - 1_500, clock.now - 2 * 24 * 60 * 60_000]) {
+    dropRunAt(writtenAt, 'ann-1', notes, service)
+  }
+  const ledger = readFileSync(join(agentDir, 'memory', 'continuity-ledger.md'), 'utf8')
+  assert.deepEqual(ledger.match(/^Run: .*/gm), ['Run: run-3', 'Run: run-1'])
 })
 
 test('research is entered with its sources and reviews, and other runs only when they have some', (t) => {
