@@ -10,6 +10,9 @@ import { slugify } from './slug.ts'
 
 const DAY_MS = 86_400_000
 const MAX_TITLE_LENGTH = 60
+/** With it begins what an agent notes of each run. */
+const TIME = /\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/
+const TIME_FORMAT = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeStyle: 'short' })
 
 export type GraphQuery = { baseDir: string; now: number; scope?: MemoryScope }
 type Table = MemoryGraphTable & { tags: (string | null)[]; coActivations: number[] }
@@ -213,7 +216,13 @@ export function memoryNodeTitle(key: string, preview: string): string {
   const firstLine = preview
     .split('\n', 1)[0]!
     .replace(/^#{1,6}\s/, '')
+    .replace(TIME, readableTime)
     .trim()
   if (firstLine.length <= MAX_TITLE_LENGTH) return firstLine || key
   return `${cutText(firstLine, MAX_TITLE_LENGTH - 3)}…`
+}
+
+function readableTime(stamp: string): string {
+  const time = Date.parse(stamp)
+  return Number.isNaN(time) ? stamp : TIME_FORMAT.format(time)
 }

@@ -113,6 +113,11 @@ const nodeTitles: [key: string, preview: string, title: string][] = [
   ['k'.repeat(31), ' ', 'k'.repeat(31)],
   ['untitled-ed038b', '東京に住んでいます', '東京に住んでいます'],
   ['what-we-decided-about-the-office', '# What we decided', 'What we decided'],
+  [
+    'ledger:run-1798902260899-uexp0d',
+    `### ${new Date(2027, 0, 2, 15, 4).toISOString()} - Zoë`,
+    'Jan 2, 2027, 3:04 PM - Zoë',
+  ],
   ['deadbeef-1', 'x'.repeat(61), `${'x'.repeat(57)}…`],
   ['dream:1', `${'x'.repeat(56)}🎉${'x'.repeat(9)}`, `${'x'.repeat(56)}…`],
 ]
