@@ -12,17 +12,18 @@ import { locateTranscript } from './transcript-files.ts'
 
 const SHOWN_MESSAGES = 10
 const SHOWN_OF_MESSAGE = 1_000
-/** An agent may have worked day and night since. */
-const MAX_LINES = 5_000
+/** An agent may have worked day and night since, and the rest of the app waits meanwhile. */
+const MAX_READ_LENGTH = 2_000_000
 /** Most lines are neither, and long. */
 const MAY_MATTER = /"displayMode":"chat"|"toolName":"(forget|delete_memory)"/
 
 /** The newest message comes last. It is the one that the run answers, and left out, as is what the agent knows already. */
 export function formatRecentChat(agentDir: string, isKnown: (text: string) => boolean): string {
   const newestFirst: string[] = []
-  let lineCount = 0
+  let readLength = 0
   for (const line of readLinesFromEnd(locateTranscript(agentDir))) {
-    if (newestFirst.length > SHOWN_MESSAGES || ++lineCount > MAX_LINES) break
+    readLength += line.length
+    if (newestFirst.length > SHOWN_MESSAGES || readLength > MAX_READ_LENGTH) break
     const record = MAY_MATTER.test(line) ? parseJson(line) : null
     if (!isRecord(record)) continue
     if (isForgetting(record)) break // it may have been said before
