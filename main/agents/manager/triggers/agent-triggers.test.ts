@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as delay, setImmediate as turn } from 'node:timers/promises'
 import type { AgentActiveTask } from '../../../channels/index.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { createTestManager } from '../manager-fixture.ts'
 import { AgentTriggers } from './agent-triggers.ts'
 import { RunsElsewhere } from './runs-elsewhere.ts'
@@ -34,7 +35,10 @@ async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: 
     channelStore: { getChannel: () => null },
     creditTracker: { checkBudget: () => budget as never },
     wakeSchedule: { update() {}, close() {} } as never,
-    runsElsewhere: { isFirst: async (_config, slot) => !begunElsewhere.includes(slot), leaveToOthers() {} },
+    runsElsewhere: {
+      isFirst: async (_config, slot) => !begunElsewhere.includes(slot),
+      follow: async (_id, run) => void (await run),
+    },
     broadcastToWindows() {},
     homeFolder: office.account.folder,
     environment: {},
@@ -105,7 +109,13 @@ test('an agent begins on time where it was made, elsewhere when nobody else has,
   await pass(t, 15_000)
   runs.answer('come', NOON, false)
   await turn()
-  assert.deepEqual(told, ['come', ['come', false]])
+  assert.deepEqual(told.splice(0), ['come', ['come', false]])
+  const withoutKey: AgentRunResult = { output: '', tokensUsed: 0, unanswered: 'No key' }
+  const results: AgentRunResult[] = [{ output: '', tokensUsed: 0 }, { ...withoutKey, isReason: true }, withoutKey]
+  for (const result of results) await runs.follow('made', Promise.resolve(result))
+  await assert.rejects(runs.follow('come', Promise.reject(new Error('No program'))))
+  await turn()
+  assert.deepEqual(told, ['made', 'come'])
 })
 
 test('a schedule holds when the clock of the computer is put right', (t) => {

@@ -35,7 +35,7 @@ type Dependencies = {
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
   wakeSchedule: WakeSchedule
-  runsElsewhere: Pick<RunsElsewhere, 'isFirst' | 'leaveToOthers'>
+  runsElsewhere: Pick<RunsElsewhere, 'isFirst' | 'follow'>
   broadcastToWindows: PushToPages
   homeFolder: string
   environment: NodeJS.ProcessEnv
@@ -109,9 +109,9 @@ export class AgentTriggers {
     log(`[cron] Firing scheduled run of "${name}"`)
     const dedupeKey = buildDedupeKey(agentId, 'cron', expression, now(), MINUTE_MS)
     const text = withScheduledTask(SCHEDULED_RUN, agent.config)
-    agentManager.executeAgent(agentId, text, { source: 'cron', dedupeKey }).catch((error) => {
+    const run = agentManager.executeAgent(agentId, text, { source: 'cron', dedupeKey })
+    runsElsewhere.follow(agentId, run).catch((error) => {
       log(`[cron] Scheduled run failed for ${agentId}: ${errorMessage(error)}`)
-      runsElsewhere.leaveToOthers(agentId)
       broadcastToWindows('tarvio:agent-activity', {
         agentId,
         agentName: name || agentId,

@@ -14,7 +14,7 @@ const PAUSE_MS = 5_000
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent'>
-  runsElsewhere: Pick<RunsElsewhere, 'isFirst' | 'leaveToOthers'>
+  runsElsewhere: Pick<RunsElsewhere, 'isFirst' | 'follow'>
   now: () => number
   log: (message: string) => void
 }
@@ -67,12 +67,10 @@ export class CatchUp {
         continue
       }
       log(`[catch-up] Running "${name}" (missed ${minutes}m ago)`)
-      await agentManager
-        .executeAgent(id, withScheduledTask(describe(minutes), agent.config), { source: 'catch_up' })
-        .catch((error) => {
-          log(`[catch-up] Failed for ${id}: ${errorMessage(error)}`)
-          runsElsewhere.leaveToOthers(id)
-        })
+      const run = agentManager.executeAgent(id, withScheduledTask(describe(minutes), agent.config), {
+        source: 'catch_up',
+      })
+      await runsElsewhere.follow(id, run).catch((error) => log(`[catch-up] Failed for ${id}: ${errorMessage(error)}`))
       await timers.setTimeout(PAUSE_MS, undefined, { signal })
     }
   }

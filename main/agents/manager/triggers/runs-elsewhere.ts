@@ -5,6 +5,7 @@
 import timers from 'node:timers/promises'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 
 /** For the computer on which an agent was made, since that has its files and memories. */
 const HEAD_START_MS = 60_000
@@ -18,6 +19,8 @@ type Dependencies = { broadcastToWindows: PushToPages; now: () => number }
 export class RunsElsewhere {
   readonly #dependencies: Dependencies
   readonly #asked = new Map<string, (isFirst: boolean) => void>()
+  /** By agent, when the others know of its latest run. */
+  readonly #told = new Map<string, Promise<unknown>>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -27,7 +30,7 @@ export class RunsElsewhere {
   async isFirst({ id, isFromElsewhere }: AgentConfig, slot: number): Promise<boolean> {
     const headStartMs = slot + HEAD_START_MS - this.#dependencies.now()
     if (headStartMs > 0 && !isFromElsewhere) {
-      void this.#ask(id, slot) // tells the others
+      this.#told.set(id, this.#ask(id, slot))
       return true
     }
     await timers.setTimeout(headStartMs > 0 ? headStartMs : WAKING_MS, undefined, { ref: false })
@@ -46,8 +49,19 @@ export class RunsElsewhere {
     return isFirst
   }
 
-  /** It has failed here. A computer that wakes up later may have what was missing, such as a key. */
-  leaveToOthers(agentId: string): void {
+  /** Where it fails here, such as without a key, it is left to a computer that looks later. A limit of the user holds there, too. */
+  async follow(agentId: string, run: Promise<AgentRunResult>): Promise<void> {
+    let isDone = false
+    try {
+      const { unanswered, isReason } = await run
+      isDone = unanswered === undefined || isReason === true
+    } finally {
+      if (!isDone) void this.#leaveToOthers(agentId)
+    }
+  }
+
+  async #leaveToOthers(agentId: string) {
+    await this.#told.get(agentId)
     this.#dependencies.broadcastToWindows('sync:run-failed', { agentId })
   }
 
