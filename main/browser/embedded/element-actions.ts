@@ -14,7 +14,7 @@ import { typeDatePart } from './date-parts.ts'
 import type { ElementTargets, TargetEntry } from './element-targets.ts'
 import { findKey, GO_TO_END, keyRecord, pressKey, SELECT_ALL } from './keys.ts'
 import type { PageEpoch } from './page-epoch.ts'
-import { CHOOSE_OPTION_SCRIPT, type ChosenOption } from './page-scripts/choose-option.ts'
+import { CHOOSE_OPTION_SCRIPT, type ChosenOption, LIST_OPTIONS_SCRIPT } from './page-scripts/choose-option.ts'
 import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } from './page-scripts/dom-typing.ts'
 import { SCROLL_PAGE_SCRIPT } from './page-scripts/scroll-page.ts'
 import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
@@ -47,9 +47,10 @@ export async function click(work: PageWork, id: string, judgedIn?: string): Prom
   if (!found.ok) return found.failure
   const { entry, point } = found
   await action.time('cdp_dispatch_duration_ms', () => clickAt(work.tab, point, entry))
+  const options = await work.tab.callOn(entry.backendNodeId, LIST_OPTIONS_SCRIPT).catch(() => '') // it has gone with the page
   const change = await action.finish({ waitForNavFirst: true })
   return ok({
-    data: `Clicked ${id}: ${entry.role} "${entry.name}"`,
+    data: `Clicked ${id}: ${entry.role} "${entry.name}"${options ? `. To choose, type one of its options: ${options}` : ''}`,
     target_fingerprint: entry.fingerprint,
     ...change,
   })

@@ -31,6 +31,7 @@ import { detectEscalationHint, isGroundingAmbiguous, rankGroundingCandidates } f
 import { PageEpoch } from './page-epoch.ts'
 import { PageLogs } from './page-logs.ts'
 import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
+import { REFUSED_FIELD_SCRIPT } from './page-scripts/refused-field.ts'
 import { listElements, type Numbering, type PageStateSnapshot, readLegacyState, readPageTree } from './page-snapshot.ts'
 import { waitForPageSettle } from './page-waits.ts'
 import { captureTab, describeOverrun } from './screenshots.ts'
@@ -590,7 +591,12 @@ export class EmbeddedBrowserSession {
    */
   async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
     const earlier = this.#lastPopup
-    const done = await this.#act((work) => run(work).catch(tellDoubt))
+    const done = await this.#act(async (work) => {
+      const result = await run(work).catch(tellDoubt)
+      const refusal = await work.tab.evaluate(REFUSED_FIELD_SCRIPT).catch(() => '') // another page has come meanwhile
+      if (refusal) this.#noteQuestion(String(refusal))
+      return result
+    })
     const result = done.success ? { ...done, data: [done.data, ...this.#questions.splice(0)].join('\n') } : done
     const { url, opened } = this.#lastPopup
     if (this.#lastPopup === earlier || !result.success) return result

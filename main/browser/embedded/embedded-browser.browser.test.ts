@@ -80,7 +80,8 @@ const PAGES: Record<string, string> = {
   '/offer': `<title>Offer</title><style>@keyframes pulse { 50% { transform: scale(1.2) } }</style>
     <button style="animation: pulse 1s infinite" onclick="document.title = 'begun'">Begin</button>`,
   '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
-    <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>`,
+    <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>
+    <form><input placeholder="City" required><button>Next</button></form>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
     <button onclick="document.querySelector('input').click()">Attach</button><input type="file" hidden>`,
@@ -171,6 +172,7 @@ test('text replaces what a field held, and is sent once', async () => {
   assert.equal((await act('type', { ...(await indexOf('Fixed')), text: '2' })).reason, 'element_not_editable')
   const size = await indexOf('Size')
   assert.match((await act('type', { ...size, text: 'Huge' })).error!, /only "Small", "Large"/)
+  assert.match(String((await act('click', size)).data), /its options: "Small", "Large"/)
   succeeded(await act('type', { ...size, text: 'large' }))
   assert.equal(await evaluate('document.querySelector("select").value'), 'l')
 
@@ -320,7 +322,8 @@ test('a box that the page has drawn itself is ticked, and no link beside it is f
   await open('/terms')
   const { elements } = await readState()
   await act('click', { id: elements.find(({ role }) => role === 'checkbox')!.id })
-  assert.equal(await evaluate('document.title + document.querySelector("input").checked'), 'Termstrue')
+  assert.equal(await evaluate('document.title'), 'Terms')
+  assert.equal((await readState()).elements.find(({ role }) => role === 'checkbox')!.value, 'checked')
 })
 
 test('an application that scrolls only a part of itself is scrolled there', async () => {
@@ -344,6 +347,8 @@ test('fields without a label, plain editors and what only looks like a button ca
   succeeded(await act('type', { ...(await indexOf('div#note')), text: 'Dear Bob' }))
   assert.equal((await act('click', await indexOf('15 May'))).pageTitle, '15 May')
   assert.equal(await evaluate('document.querySelector("input").value + note.innerText'), 'ShoesDear Bob')
+  const stopped = await act('click', await indexOf('Next'))
+  assert.match(String(stopped.data), /does not take what stands in "City": \w/, 'the browser tells its user so')
 })
 
 test('a button that pulses without end can be clicked', async () => {

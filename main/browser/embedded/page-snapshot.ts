@@ -94,7 +94,7 @@ export async function listElements(
       interactive_index: index,
       role: entry.role,
       name: entry.name,
-      value: cutText(axText(node.value), MAX_TEXT_LENGTH),
+      value: cutText(axText(node.value) || tickOf(node), MAX_TEXT_LENGTH),
       disabled: hasProperty(node, 'disabled'),
       focused: hasProperty(node, 'focused'),
       fingerprint,
@@ -153,6 +153,12 @@ async function describeUnnamed(tab: BrowserTab, node: AxNode): Promise<void> {
   if (isEditor(node)) node.role = { value: 'textbox' }
   if (axText(node.name)) return
   node.name = { value: await tab.callOn(node.backendDOMNodeId!, NAME_BY_LOOK_SCRIPT).catch(() => '') }
+}
+
+/** Whether a box is ticked, or an option chosen. */
+function tickOf({ properties = [] }: AxNode): string {
+  const tick = properties.find(({ name }) => ['checked', 'pressed', 'selected'].includes(name))
+  return tick ? `${tick.value.value === 'true' || tick.value.value === true ? '' : 'not '}${tick.name}` : ''
 }
 
 /** At most `MAX_SCORE`. */

@@ -1,6 +1,13 @@
 /** Typing into a list of options chooses the one that is called so, as it does under the fingers of a user. */
 export type ChosenOption = { changed: boolean; error?: string }
 
+const LIST_NAMES = `(options) => options.map(({ label }) => '"' + label.trim() + '"').join(', ').slice(0, 1000)`
+
+/** Runs on an element; empty for anything but a list of options. The browser shows them outside of the page. */
+export const LIST_OPTIONS_SCRIPT = `function () {
+  return this instanceof HTMLSelectElement ? (${LIST_NAMES})([...this.options]) : ''
+}`
+
 /** Runs on an element; null for anything but a list of options. */
 export const CHOOSE_OPTION_SCRIPT = String.raw`function (text) {
   if (!(this instanceof HTMLSelectElement)) return null
@@ -11,8 +18,7 @@ export const CHOOSE_OPTION_SCRIPT = String.raw`function (text) {
     options.find((option) => tidy(option.label) === wanted || tidy(option.value) === wanted) ??
     options.find((option) => wanted && tidy(option.label).startsWith(wanted))
   if (!chosen) {
-    const names = options.map(({ label }) => '"' + label.trim() + '"').join(', ')
-    return { changed: false, error: 'It has no such option, only ' + names.slice(0, 1000) }
+    return { changed: false, error: 'It has no such option, only ' + (${LIST_NAMES})(options) }
   }
   this.focus({ preventScroll: true })
   const changed = !chosen.selected
