@@ -5,8 +5,8 @@ import type { ActionRequest } from '../elements/accessibility-bridge.ts'
 import { AccessibilityBus, type ElementAddress } from './accessibility-bus.ts'
 import { answerRequests } from './answer-requests.ts'
 import { isField } from './element-names.ts'
-import { listNodes, readElement, readElementTree } from './element-tree.ts'
-import { enterElement, findWindowCorner, SCREEN_CORNER } from './window-corner.ts'
+import { listNodes, PAGE, readElement, readElementTree } from './element-tree.ts'
+import { type Corner, enterElement, findWindowCorner, SCREEN_CORNER } from './window-corner.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
@@ -117,10 +117,7 @@ async function findById(program: ElementAddress, id: string, seen: SeenElement):
   }
   const element = path.at(-1)!
   const parentRole = path.length > 2 ? await bus.readRole(path.at(-2)!) : ''
-  let corner = await findWindowCorner(bus, await connecting, path[1]!)
-  if (corner.popups.length) {
-    for (const around of path.slice(2, -1)) corner = enterElement(corner, await bus.readBox(around))
-  }
+  const corner = await enterAll(await findWindowCorner(bus, await connecting, path[1]!), path.slice(2, -1))
   const read = await readElement(bus, element, id, parentRole, corner)
   if (!read) return 'stale: it is no longer shown'
   const { role, name = '' } = read.node
@@ -152,12 +149,30 @@ async function findAtPosition(program: ElementAddress, pid: number, x: number, y
   for (let depth = 0; element && depth < MAX_DEPTH; depth++) {
     const inner = await bus.findAtPoint(element, place[0]!, place[1]!).catch(() => undefined)
     if (!inner || inner.path === element.path) {
-      const read = await readElement(bus, element, '', '', corner)
-      return read ? { element, ...read } : 'it is no longer shown'
+      const read = await readElement(bus, element, '', '', await enterAll(corner, await listAround(element)))
+      if (!read) return 'it is no longer shown'
+      const [left, top, width, height] = read.node.bbox ?? [0, 0, 0, 0]
+      const isThere = x >= left && x <= left + width && y >= top && y <= top + height
+      return isThere ? { element, ...read } : 'its program looks for it elsewhere'
     }
     element = inner
   }
   return 'no element lies there'
+}
+
+/** From the outermost one. */
+async function listAround(element: ElementAddress): Promise<ElementAddress[]> {
+  const around: ElementAddress[] = []
+  for (let next = await bus.findParent(element); next && around.length < MAX_DEPTH; next = await bus.findParent(next)) {
+    around.unshift(next)
+  }
+  return around
+}
+
+async function enterAll(corner: Corner, elements: ElementAddress[]): Promise<Corner> {
+  const read = (element: ElementAddress) => Promise.all([bus.readBox(element), bus.readRole(element)])
+  const all = await Promise.all(elements.map((element) => read(element).catch(() => null)))
+  return all.reduce((outer, inner) => (inner ? enterElement(outer, inner[0], inner[1] === PAGE) : outer), corner)
 }
 
 async function press(program: ElementAddress, { element, node, role }: Found): Promise<AxBridgeReply> {

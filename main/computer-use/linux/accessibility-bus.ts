@@ -150,6 +150,12 @@ export class AccessibilityBus {
     return element && { element, at: Number(await this.#ask(element, 'GetIndexInParent')) }
   }
 
+  async findParent(element: ElementAddress): Promise<ElementAddress | undefined> {
+    const property = { interface: PROPERTIES, member: 'Get', signature: 'ss' }
+    const body = ['org.a11y.atspi.Accessible', 'Parent']
+    return toAddress(((await this.#call({ ...element, ...property, body })) as Variant).value)
+  }
+
   /** The one that lies there among those below this one. */
   async findAtPoint(element: ElementAddress, x: number, y: number): Promise<ElementAddress | undefined> {
     const call = { interface: 'org.a11y.atspi.Component', member: 'GetAccessibleAtPoint', signature: 'iiu' }

@@ -14,6 +14,7 @@ const MAX_OPTIONS = 50
 const READING_TIMEOUT_MS = 2_000
 /** A program answers one question after the other, and should not be left with thousands when the time is over. */
 const READ_AT_ONCE = 50
+export const PAGE = 'document web'
 /** Where an element lies that isn't shown. */
 const NOWHERE = -(2 ** 31)
 const HAVE_VALUES = new Set([
@@ -151,7 +152,7 @@ export async function readElement(
   ])
   // Such as on a page that nobody has turned to: it counts as shown there.
   if (parentRole && !(box[2] > 0 && box[3] > 0) && (await bus.isOfGtk4(element.program))) return null
-  const corner = enterElement(outerCorner, box)
+  const corner = enterElement(outerCorner, box, role === PAGE)
   const [x, , width, height] = box
   const told = TOLD_STATES.filter((state) => states.has(state))
   const node: ElementNode = {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ElementBox } from '../desktop/elements.ts'
-import { findScale } from './window-corner.ts'
+import { findPageScale, findScale } from './window-corner.ts'
 
 const outline = (width: number, height: number) => ({ x: 0, y: 0, width, height })
 
@@ -55,3 +55,10 @@ for (const { of, told, outlines, scale } of windows) {
     assert.equal(findScale(told, shapes).scale, scale)
   })
 }
+
+test('a page of Chromium is enlarged once more where it is told beside what it fills', () => {
+  const around: ElementBox = [28, 306, 1864, 866]
+  assert.equal(findPageScale([56, 612, 3728, 1732], around), 2)
+  assert.equal(findPageScale([28, 306, 3728, 1732], around), 1, 'it is only wider')
+  assert.equal(findPageScale(around, around), 1)
+})

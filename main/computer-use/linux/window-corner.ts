@@ -14,9 +14,9 @@ const ROUNDING = 0.03
 
 /**
  * What is to be added to the places that are told, once they are enlarged. Menus and the like are windows of their own, known by
- * their size alone.
+ * their size alone. `around` is told of the element around.
  */
-export type Corner = { x: number; y: number; scale: number; popups: Rectangle[] }
+export type Corner = { x: number; y: number; scale: number; popups: Rectangle[]; around?: ElementBox }
 
 export const SCREEN_CORNER: Corner = { x: 0, y: 0, scale: 1, popups: [] }
 
@@ -101,8 +101,17 @@ function grow({ x, y, width, height }: Rectangle, [left = 0, right = 0, top = 0,
 }
 
 /** For what lies in the element, which may be the whole of another window. */
-export function enterElement(corner: Corner, [x, y, width, height]: ElementBox): Corner {
+export function enterElement(outer: Corner, box: ElementBox, isPage: boolean): Corner {
+  const corner = { ...outer, scale: outer.scale / (isPage ? findPageScale(box, outer.around) : 1), around: box }
   const { scale, popups } = corner
+  const [x, y, width, height] = box
   const popup = popups.find((other) => other.width === width * scale && other.height === height * scale)
   return popup ? { ...corner, x: popup.x - x * scale, y: popup.y - y * scale } : corner
+}
+
+/** On an enlarged desktop Chromium enlarges the places in its pages twice: the page is then told to lie beside what it fills. */
+export function findPageScale([x, y, width]: ElementBox, around?: ElementBox): number {
+  const scale = around ? width / around[2] : 1
+  const isTwice = around && Math.abs(x - around[0] * scale) <= scale && Math.abs(y - around[1] * scale) <= scale
+  return isTwice && scale >= MIN_SCALE && Number.isFinite(scale) ? scale : 1
 }
