@@ -49,7 +49,12 @@ export type ObservingAgent = {
     adapterType?: string
     model?: string
   }
-  wakeAgent(agentId: string, text: string, wake: { source: 'channel_mention'; channelContext: ChannelContext }): void
+  wakeAgent(
+    agentId: string,
+    text: string,
+    /** `mentionedBy` is the agent whose message is to be answered. */
+    wake: { source: 'channel_mention'; channelContext: ChannelContext; mentionedBy?: string },
+  ): void
   /** Agents that answer in the channel right now. */
   agentRunningLookup(channelId: string, agentId: string): { name: string }[]
   /** Judges in place of the common classifier. */
@@ -308,11 +313,16 @@ export class ChannelObserver {
   }
 
   #respond(event: ObservedEvent, attention: Attention, reason: string): void {
-    const { channelId, messageId, parentMessageId, channelName } = event
+    const { channelId, messageId, parentMessageId, channelName, authorKind, fromAgentId: mentionedBy } = event
     const channelContext = { channelId, messageId, parentMessageId, channelName }
+    const origin = {
+      source: 'channel_mention',
+      channelContext,
+      ...(authorKind === 'agent' && { mentionedBy }),
+    } as const
     try {
       const { wakeAgent, config } = this.#agent
-      wakeAgent(config.id, this.#buildRespondInboxBody(event), { source: 'channel_mention', channelContext })
+      wakeAgent(config.id, this.#buildRespondInboxBody(event), origin)
       attention.lastActionAt = this.#services.now()
       this.#log(`respond on ${channelName}: ${reason}`)
     } catch (error) {

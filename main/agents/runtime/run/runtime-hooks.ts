@@ -10,7 +10,7 @@ export type WakeOptions = {
   /** `agent_message` when absent. */
   source?: RunSource
   channelContext?: RunChannelContext
-  /** The agent whose message mentions this one. */
+  /** The agent whose message in a channel is to be answered. */
   mentionedBy?: string
   externalContext?: ExternalContext
   metadata?: Record<string, unknown>
