@@ -12,14 +12,18 @@ const MAX_LINES_OF_RUN = 100
 /** What an agent was told to forget may stand in everything that came before. */
 const FORGETTING_TOOLS = ['forget', 'delete_memory']
 
-/** Empty when there is nothing to tell. The newest run comes last. */
-export async function formatRecentRuns(agentDir: string, limit = 5): Promise<string> {
-  const sessionIds = listSessionIds(agentDir, limit).reverse()
+/** Empty when there is nothing to tell. The newest run comes last. The one that has just begun would pass for one without a result. */
+export async function formatRecentRuns(agentDir: string, limit = 5, begunId: string | null = null): Promise<string> {
+  const newest = listSessionIds(agentDir, limit + 1)
+  const sessionIds = newest
+    .filter((id) => id !== begunId)
+    .slice(0, limit)
+    .reverse()
   const sessions = await Promise.all(
     sessionIds.map(async (id) => ({ id, run: await readSession(locateSession(agentDir, id)) })),
   )
   const runs = sessions.flatMap(({ id, run }) => (run ? [{ id, ...run }] : []))
-  if (runs.length === 0) return formatUnsortedRuns(agentDir, limit)
+  if (runs.length === 0) return newest.length > 0 && begunId ? '' : formatUnsortedRuns(agentDir, limit)
   const told = runs.slice(
     Math.max(
       0,

@@ -112,6 +112,8 @@ Task: ${'x'.repeat(500)}
 Response: Done
 well`
   assert.equal(await formatRecentRuns(agentDir, 4), text)
+  write('begun', 99, record('user', 'Now'))
+  assert.equal(await formatRecentRuns(agentDir, 4, 'begun'), text)
 })
 
 test('of a run with thousands of tool calls, the task and its end are told', async () => {

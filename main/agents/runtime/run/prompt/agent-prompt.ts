@@ -116,7 +116,7 @@ export class AgentPrompt {
     const { agent, services } = this.#dependencies
     const { config, agentDir } = agent
     const inbox = buildInboxSection(listInboxForRun(agentDir, agent.hooks.hasRunToCome))
-    const recentRuns = await formatRecentRuns(agentDir, SHOWN_RUNS)
+    const recentRuns = await formatRecentRuns(agentDir, SHOWN_RUNS, subject.run.id)
     const knowledge = this.#buildKnowledge(subject, inbox.text, recentRuns)
     const body = isCoordinatorModeAgent(config)
       ? this.#buildCoordinatorBody(subject, knowledge)
