@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, pipeline } from '@huggingface/transformers'
 import { trustCertificatesOf } from '../../../desktop/user-certificates.ts'
-import { goThroughProxy } from '../../../desktop/user-proxy.ts'
+import { changeProxyTo } from '../../../desktop/user-proxy.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
 import { removeLeftovers } from '../../files/remove-leftovers.ts'
@@ -24,6 +24,8 @@ env.remoteHost = remoteHost
 env.allowLocalModels = false // only what lies in the folder or comes from the host, nothing from the package's own folder
 for (const part of ['', 'onnx']) removeLeftovers(join(modelsFolder, EMBEDDING_MODEL, part), UNFINISHED_NAME)
 
+/** By which the thread goes now. */
+const proxy: NodeJS.ProcessEnv = {}
 type Model = Awaited<ReturnType<typeof loadModel>>
 let model: Promise<Model> | undefined
 
@@ -50,7 +52,7 @@ async function embed({ id, text, environment }: EmbeddingRequest): Promise<Embed
 }
 
 function loadModel(environment: NodeJS.ProcessEnv) {
-  goThroughProxy(environment)
+  changeProxyTo(environment, proxy)
   trustCertificatesOf(environment)
   return pipeline('feature-extraction', EMBEDDING_MODEL, { dtype: 'fp32' })
 }
