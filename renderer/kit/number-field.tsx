@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useState, type WheelEvent } from 'react'
 import './field-frame.css'
 
 type NumberFieldProps = {
@@ -28,7 +28,14 @@ export function NumberField({ label, value, min, max, onChange }: NumberFieldPro
       value={typed ?? value}
       onChange={(event) => type(event.target.value)}
       onBlur={() => setTyped(null)}
-      onWheel={({ currentTarget: field }) => field.blur()} // or whoever scrolls on would change the number
+      onWheel={keepNumber}
     />
   )
+}
+
+/** Whoever only scrolls on would change the number of a field that has the focus. It gets that back for what is typed next. */
+function keepNumber({ currentTarget: field }: WheelEvent<HTMLInputElement>) {
+  if (document.activeElement !== field) return
+  field.blur()
+  requestAnimationFrame(() => document.activeElement === document.body && field.focus({ preventScroll: true }))
 }

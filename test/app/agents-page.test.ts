@@ -70,6 +70,7 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
     await page.waitForTimeout(20)
   }
   assert.equal(await minutes.inputValue(), '20', 'scrolling on has changed how often the agent runs')
+  await page.waitForFunction("document.activeElement.type === 'number'") // where the next digits belong
   await page.getByText('On agent done').click()
   await press('Add')
   await press('Ada')
