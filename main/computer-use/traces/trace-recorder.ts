@@ -31,6 +31,10 @@ const READING_TOOLS = [
   'zoom_region',
 ]
 
+/** Their texts may be passwords: nobody tells in which field they end. */
+const TYPING_TOOL = /(^|_)(type|fill)$/
+const TYPED_TEXT = /^Typed ".*"/s
+
 type PendingTool = { toolName: string; toolId: string; inputPreview?: string }
 type Outcome = { success: boolean; verified: boolean; error?: string; failureKind?: string }
 
@@ -75,7 +79,7 @@ export class SessionAutomationTraceRecorder {
         this.#pending.delete(event.index)
         if (!tool) break
         const readOnly = READING_TOOLS.includes(tool.toolName.toLowerCase())
-        const resultPreview = (event.result ?? '').slice(0, RESULT_SHOWN)
+        const resultPreview = (event.result ?? '').replace(TYPED_TEXT, 'Typed').slice(0, RESULT_SHOWN)
         const action = { ...actionOf(tool), resultPreview, readOnly }
         // A command may end so because nothing was found.
         if (event.hasFailed && tool.toolName !== 'Bash')
@@ -147,5 +151,6 @@ export class SessionAutomationTraceRecorder {
 
 function actionOf({ toolName, toolId, inputPreview }: PendingTool): TraceAction {
   const type = toolName.trim().toLowerCase().replace(/\s+/g, '_')
-  return { type, toolName, toolId, ...(inputPreview !== undefined && { inputPreview }) }
+  const isShown = inputPreview !== undefined && !TYPING_TOOL.test(type)
+  return { type, toolName, toolId, ...(isShown && { inputPreview }) }
 }

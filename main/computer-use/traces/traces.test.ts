@@ -32,6 +32,19 @@ const call = (index: number, toolName: string): NormalizedEvent => ({
 })
 const complete = (index: number): NormalizedEvent => ({ type: 'tool_call_complete', index, result: 'x'.repeat(600) })
 
+test('what a coding CLI types is not recorded: it may be a password', (t) => {
+  const recording = openStore(t).traces.begin(
+    { source: 'control_screen', instruction: 'Sign in', model: 'claude', assistantMode: 'agent' },
+    'codex',
+  )
+  recording.record(call(0, 'mcp__tarvio-cua__cua_type'))
+  recording.record({ type: 'tool_call_update', toolId: 'call-0', partialInput: '{"text":"s3cret"}' })
+  recording.record({ ...complete(0), result: 'Typed "s3cret" — text appeared. (9ms)' } as NormalizedEvent)
+  const record = readFileSync(recording.save('').tracePath, 'utf8')
+  assert.match(record, /Typed — text appeared/)
+  assert.doesNotMatch(record, /s3cret/)
+})
+
 test('a run of a coding CLI becomes steps; what an error has cut off is told as failed', (t) => {
   const { traces, traceStore } = openStore(t)
   const request = { source: 'control_screen', instruction: 'Tidy up', model: 'claude', assistantMode: 'agent' } as const
