@@ -70,6 +70,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...device,
     onProxyChange() {
       connectorUpdates.notifyCliConnectorStateChanged() // their sessions go on in new processes then
+      const desktopTasks = computerUse.desktopController.getComputerUseDispatcher()
+      if (desktopTasks?.status().state === 'idle') desktopTasks.endSession()
       ollamaDaemon.restartOwnDaemon()
     },
     log: (message) => logMain(`[programs] ${message}`),
