@@ -77,7 +77,7 @@ type Tab = {
   session?: ClaudeCodeSession
   /** By which Claude Code knows the conversation. */
   conversation?: string
-  /** The user has connected or disconnected a service since the session began, which reads their tools only then. */
+  /** Since the session began, a service was connected or disconnected, or the proxy changed. It hears of both only then. */
   hasOldTools?: boolean
   /** In which the session works by now. */
   liveMode: string
@@ -242,7 +242,7 @@ export class ClaudeCodeManager implements CliSessions {
 
   /** The conversation goes on in another process. */
   #renewTools(tabId: string, tab: Tab): Promise<string | undefined> {
-    this.#dependencies.log(`Connected services changed, starting the session of tab=${tabId} anew`)
+    this.#dependencies.log(`Connected services or the proxy changed, starting the session of tab=${tabId} anew`)
     tab.session?.destroy()
     delete tab.session
     Object.assign(tab, { hasOldTools: false, liveMode: tab.permissionMode })

@@ -30,7 +30,7 @@ type Warm = {
   session: ClaudeCodeSession
   events: EventQueue<NormalizedEvent>
   conversation: string | null
-  /** The user has connected or disconnected a service since it began, which reads their tools only then. */
+  /** Since it began, a service was connected or disconnected, or the proxy changed. It hears of both only then. */
   hasOldTools?: boolean
   /** Also without a message: when a command in the background has ended, Claude Code goes on by itself. */
   isAtWork?: boolean
