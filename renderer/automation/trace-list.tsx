@@ -1,4 +1,5 @@
 import type { CuaRunSummary } from '../../window-bridge/automation-traces.ts'
+import { stripMd } from '../deliveries/plain-text.ts'
 import { Button, Card, icons, OneLine } from '../kit/index.ts'
 import { Fact } from './fact.tsx'
 import {
@@ -41,7 +42,7 @@ type TraceCardProps = { trace: CuaRunSummary; isSelected: boolean; onSelect: () 
 
 function TraceCard({ trace, isSelected, onSelect, onOpenFile }: TraceCardProps) {
   const { success, summary, instructionPreview, workspaceTransitionKind: transition, createdAt } = trace
-  const title = summary || instructionPreview || 'Untitled run'
+  const title = stripMd(summary ?? '') || instructionPreview || 'Untitled run'
   const owner = trace.windowOwner ?? trace.frontmostApp
   return (
     <Card onOpen={onSelect} label={title} selected={isSelected}>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { CuaRunRecord, InteractionTraceEntry } from '../../window-bridge/automation-traces.ts'
 import { deriveCuaTraceJourney } from '../../window-bridge/trace-journey.ts'
+import { stripMd } from '../deliveries/plain-text.ts'
 import { IconButton, icons, ScrollArea } from '../kit/index.ts'
 import { Fact, VerifiedFact } from './fact.tsx'
 import {
@@ -33,7 +34,7 @@ export function CuaTraceReplay({ trace, compact = false }: CuaTraceReplayProps) 
   if (trace.steps.length === 0) {
     return (
       <section className="trace-block">
-        <h3>{trace.summary || 'Computer-use trace'}</h3>
+        <h3>{stripMd(trace.summary ?? '') || 'Computer-use trace'}</h3>
         <p>Trace saved without step details.</p>
       </section>
     )
@@ -74,7 +75,7 @@ function RunHeader({ trace, compact }: { trace: CuaRunRecord; compact: boolean }
       </div>
       {!compact && (
         <>
-          <h3>{summary || instruction}</h3>
+          <h3>{stripMd(summary ?? '') || instruction}</h3>
           <p>{instruction}</p>
           {origin?.ownerName && <p>Origin window: {windowText(origin)}</p>}
           {journey.summary && <p>Route: {journey.summary}</p>}
