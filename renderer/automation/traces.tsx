@@ -35,7 +35,7 @@ export function Traces() {
       <header>
         <div>
           <h2>Activity</h2>
-          <p>{counts.filter(Boolean).join(' · ')}</p>
+          <p>{isLoading ? <>&nbsp;</> : counts.filter(Boolean).join(' · ')}</p>
         </div>
         <IconButton place="header" icon={icons.retry} label="Refresh" aria-busy={isRefreshing} onClick={refresh} />
       </header>

@@ -25,14 +25,13 @@ export function MemoryToolbar() {
 }
 
 function Title() {
+  const isLoaded = useMemoryPage((state) => state.graph !== null)
   const nodes = useMemoryPage((state) => state.graph?.fileOf.length ?? 0)
   const edges = useMemoryPage((state) => state.graph?.edges ?? 0)
   return (
     <div className="memory-title">
       <h1>Memory</h1>
-      <p>
-        {nodes.toLocaleString()} nodes · {edges.toLocaleString()} edges
-      </p>
+      <p>{isLoaded ? `${nodes.toLocaleString()} nodes · ${edges.toLocaleString()} edges` : <>&nbsp;</>}</p>
     </div>
   )
 }

@@ -40,7 +40,7 @@ export function Overview() {
       channelReadAt,
     })),
   )
-  const { deliveries, drop } = useRecentDeliveries(delivered)
+  const { deliveries, isLoading, drop } = useRecentDeliveries(delivered)
   const queue = useMemo(
     () => buildQueue({ agents, agentInbox, channels, deliveries, ...times }, Date.now()),
     [agents, agentInbox, channels, deliveries, times],
@@ -78,7 +78,7 @@ export function Overview() {
     <ScrollArea className="overview">
       <div>
         <DayHeadline urgentCount={urgentCount} clock={clock} />
-        {shown.length === 0 && <p className="overview-clear">All clear. Nothing needs you.</p>}
+        {shown.length === 0 && !isLoading && <p className="overview-clear">All clear. Nothing needs you.</p>}
         {shown.map(({ kind, label, action }) => (
           <Group key={kind} label={label}>
             {queue[kind].map((item) => (
