@@ -46,6 +46,14 @@ export function namesWayToWeb(environment: NodeJS.ProcessEnv): boolean {
   return [...PROXIES, ...EXCEPTIONS].some((name) => environment[name])
 }
 
+/** One may be written with a password, and the other without. */
+export function isSameProxy(one: NodeJS.ProcessEnv, other: NodeJS.ProcessEnv): boolean {
+  const [host, otherHost] = [one, other].map(
+    (environment) => URL.parse(Object.values(pick(environment, PROXIES))[0] ?? '')?.host,
+  )
+  return host !== undefined && host === otherHost
+}
+
 /** With its password: only for a program that this one trusts as itself. */
 export function readProxy(environment: NodeJS.ProcessEnv): Record<string, string> {
   return pick(environment, [...PROXIES, ...EXCEPTIONS])

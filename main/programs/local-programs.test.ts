@@ -51,9 +51,7 @@ test("an app that the desktop has opened takes over the PATH and the proxy of th
   )
   after(() => goThroughProxy({}))
   const environment: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin', HOME: folder, SHELL }
-  const proxies: unknown[] = []
-  const onProxyChange = () => proxies.push(environment.http_proxy)
-  const started = new LocalPrograms({ homeFolder: folder, environment, onProxyChange, log: () => {} })
+  const started = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
   started.takeSettingsOfTerminal()
   assert.ok(await started.findWithLoginShell('sh')) // a program that is started now gets them, too
   assert.equal(environment.PATH, '/of/fish:/usr/bin:/bin')
@@ -94,6 +92,34 @@ test('an app that the desktop has opened goes through the proxy that the user ha
   writeFileSync(off, '')
   while (environment.http_proxy) await wait(20)
   assert.deepEqual(proxies, ['http://of.gnome:3128', undefined])
+})
+
+test('a proxy of the desktop that a terminal has handed on goes with it, and one of the user stays', async () => {
+  const off = join(folder, 'left')
+  const list = (mode: string) =>
+    `echo "org.gnome.system.proxy mode '${mode}'
+org.gnome.system.proxy.http host 'of.gnome'
+org.gnome.system.proxy.http port 3128"`
+  const monitor = `until [ -e '${off}' ]; do sleep 0.05; done; echo "mode: 'none'"`
+  addProgram(
+    'path/gsettings',
+    `if [ "$1" = monitor ]; then ${monitor}; elif [ -e '${off}' ]; then ${list('none')}; else ${list('manual')}; fi`,
+  )
+  after(() => goThroughProxy({}))
+  const start = async (http_proxy: string) => {
+    const PATH = `${join(folder, 'path')}:/usr/bin:/bin`
+    const environment: NodeJS.ProcessEnv = { PATH, TERM: 'xterm', XDG_CURRENT_DESKTOP: 'GNOME', http_proxy }
+    const started = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
+    after(() => started.close())
+    await started.takeSettingsOfTerminal()
+    assert.equal(environment.http_proxy, http_proxy)
+    return environment
+  }
+  const own = await start('http://of.ada:3128/')
+  const handedOn = await start('http://ada:secret@of.gnome:3128/')
+  writeFileSync(off, '')
+  while (handedOn.http_proxy) await wait(20)
+  assert.equal(own.http_proxy, 'http://of.ada:3128/')
 })
 
 test('a script finds the interpreter that lies beside it', async () => {

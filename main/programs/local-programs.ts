@@ -7,7 +7,7 @@ import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import timers from 'node:timers/promises'
 import { proxyOfGnome } from '../../desktop/linux/gnome-proxy.ts'
 import { takeCertificatesOf } from '../../desktop/user-certificates.ts'
-import { changeProxyTo, namesWayToWeb, takeProxyOf } from '../../desktop/user-proxy.ts'
+import { changeProxyTo, isSameProxy, namesWayToWeb, takeProxyOf } from '../../desktop/user-proxy.ts'
 import { type ProgramResult, runProgram, stopProcessGroup } from './run-program.ts'
 import { spawnWithApp } from './spawn-with-app.ts'
 
@@ -84,23 +84,33 @@ export class LocalPrograms {
 
   async #takeSettingsOfTerminal() {
     const { environment } = this.#dependencies
-    const isFromDesktop = process.platform !== 'win32' && !environment.TERM
-    if (!isFromDesktop) return
+    if (process.platform === 'win32') return
+    if (!environment.TERM) await this.#takeSettingsOfLoginShell()
+    if (!DESKTOPS_WITH_GNOME_SETTINGS.test(environment.XDG_CURRENT_DESKTOP ?? '')) return
+    const proxy = await this.#readProxyOfDesktop()
+    if (!namesWayToWeb(environment)) this.#changeProxyTo(proxy)
+    else if (!isSameProxy(proxy ?? {}, environment)) return // the user's own choice, and none that a terminal has handed on
+    this.#followDesktop()
+  }
+
+  async #takeSettingsOfLoginShell() {
+    const { environment } = this.#dependencies
     const terminal = await this.#readLoginShell(START_SHELL_TIMEOUT_MS)
     const folders = [terminal, environment].flatMap(({ PATH }) => splitPath(PATH))
     environment.PATH = [...new Set(folders)].join(delimiter)
     takeCertificatesOf(terminal, environment)
     takeProxyOf(terminal, environment)
-    const hasGnomeSettings = DESKTOPS_WITH_GNOME_SETTINGS.test(environment.XDG_CURRENT_DESKTOP ?? '')
-    if (!hasGnomeSettings || namesWayToWeb(environment)) return
-    await this.#takeProxyOfDesktop()
-    this.#followDesktop()
   }
 
-  async #takeProxyOfDesktop() {
-    const { environment, onProxyChange } = this.#dependencies
+  /** null while its settings cannot be read. */
+  async #readProxyOfDesktop(): Promise<NodeJS.ProcessEnv | null> {
     const settings = await this.run('gsettings', ['list-recursively', DESKTOP_PROXY], LOGIN_SHELL_TIMEOUT_MS)
-    if (settings.ok && changeProxyTo(proxyOfGnome(settings.output), environment)) onProxyChange?.()
+    return settings.ok ? proxyOfGnome(settings.output) : null
+  }
+
+  #changeProxyTo(proxy: NodeJS.ProcessEnv | null) {
+    const { environment, onProxyChange } = this.#dependencies
+    if (proxy && changeProxyTo(proxy, environment)) onProxyChange?.()
   }
 
   /** Laptops leave the company, where the user then turns its proxy off. */
@@ -113,7 +123,7 @@ export class LocalPrograms {
       stdio: ['ignore', 'pipe', 'ignore'],
     })
     monitor.on('error', () => {}) // too many files are open
-    monitor.stdout?.on('data', () => this.#takeProxyOfDesktop())
+    monitor.stdout?.on('data', async () => this.#changeProxyTo(await this.#readProxyOfDesktop()))
     signal.addEventListener('abort', () => stopProcessGroup(monitor))
   }
 
