@@ -20,6 +20,8 @@ const FIRST_CAPTURE_TIMEOUT_MS = 2_000
 /** A page that is silent for so long hangs, or is too busy to be worth waiting for when it is left. */
 const ANSWER_TIMEOUT_MS = 1_000
 const LEAVE_TIMEOUT_MS = 5_000
+/** Pictures, and scripts that the page does not need, may hang for ever. It can be used without them. */
+const EXTRAS_TIMEOUT_MS = 5_000
 /**
  * Documents, as links, scripts and redirections lead to files, and frames show them; and what may be answered with a question
  * for a password. The browser would ask it unseen, and take every click until then.
@@ -75,6 +77,7 @@ export class BrowserTab {
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
   #isGivenUp = false
+  #waitForExtras: NodeJS.Timeout | undefined
   #hasCrashed = false
   /** Documents that came as the answer to a form. */
   readonly #formAnswers = new Set<string>()
@@ -115,14 +118,20 @@ export class BrowserTab {
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(true)
     })
+    this.on('Page.domContentEventFired', () => {
+      clearTimeout(this.#waitForExtras)
+      this.#waitForExtras = setTimeout(() => this.#setLoading(false), EXTRAS_TIMEOUT_MS).unref()
+    })
     this.on('Page.frameStoppedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(false)
     })
-    this.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
+    this.on('Page.frameNavigated', ({ frame, type }: { frame: Frame; type: string }) => {
       if (frame.parentId) return
       this.#mainFrameId = frame.id
       this.documentId = frame.loaderId
       this.#hasCrashed = false
+      // Nothing else tells so where the page before was still waiting for its extras.
+      if (type === 'Navigation') this.#setLoading(true)
       this.#noteNavigation()
     })
     this.on('Network.requestWillBeSent', ({ requestId, loaderId, frameId, request }) => {
@@ -393,6 +402,7 @@ export class BrowserTab {
   }
 
   #setLoading(isLoading: boolean) {
+    clearTimeout(this.#waitForExtras)
     this.isLoading = isLoading
     if (isLoading) return
     for (const loaded of this.#whenLoaded) loaded()

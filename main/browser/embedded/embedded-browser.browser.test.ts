@@ -50,6 +50,7 @@ const PAGES: Record<string, string> = {
     <script>const list = document.querySelector('ul')
     list.onclick = ({ target }) => { document.title = target.textContent }</script>`,
   '/pay': `<title>Pay</title><form action="/bought" method="post"><button>Go on</button><input type="submit" value="Pay now"></form>`,
+  '/waits': '<title>Waits</title><img src="/hangs">',
   '/restless': `<title>Restless</title><script>setInterval(() => history.replaceState(0, '', '#' + Date.now()), 20)</script>`,
   '/covered': `<title>Covered</title><form action="/sent"><input aria-label="City"></form>
     <button style="position: absolute; inset: 0 0 auto; height: 60px" onclick="document.title = 'deleted'">Delete all</button>
@@ -90,6 +91,7 @@ const requests: string[] = []
 const server = createServer((request, response) => {
   requests.push(request.method === 'POST' ? `POST ${request.url}` : request.url!)
   response.setHeader('content-type', 'text/html')
+  if (request.url === '/hangs') return
   if (request.url === '/locked') response.writeHead(401, { 'www-authenticate': 'Basic realm="Archive"' })
   if (request.url === '/file') response.setHeader('content-disposition', 'attachment')
   response.end(PAGES[request.url!.split('?')[0]!] ?? PAGES['/'])
@@ -405,6 +407,7 @@ test('a page that hangs can be left, and what the other tabs do says nothing of 
   await evaluate('void setTimeout(() => { while (true); })')
   await wait(100)
   succeeded(await open('/list'))
+  succeeded(await open('/waits'))
   succeeded(await act('close'))
 })
 
