@@ -18,7 +18,7 @@ import { createUserDesktop } from './user-desktop.ts'
 const USER_POSITION = 1
 const ATOMS = { WM_CLASS: 67, STRING: 31, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41 }
 const RED = 0xff0000
-const [KEY_PRESS, KEY_RELEASE, CAPS_LOCK] = [2, 3, 66]
+const [KEY_PRESS, KEY_RELEASE, CAPS_LOCK, CONTROL] = [2, 3, 66, 37]
 const skip = process.platform !== 'linux'
 
 async function until(isSo: () => Promise<unknown> | unknown): Promise<void> {
@@ -177,6 +177,19 @@ test('a browser, which asks for a pasted text many times, gets it each time', { 
   await until(titleIs('x'))
   for (const text of [' one line', ' and more', ' and an end']) await desktop.input.typeTextFast(text)
   await until(titleIs('x one line and more and an end'))
+})
+
+test('what is typed while the user holds Control is no command', { skip }, async (t) => {
+  const { desktop, x11, save } = await openEditor(t)
+  const { FakeInput } = await x11.extension('xtest')
+  await desktop.input.typeText('Dear ') // the daemon lets go of all keys when it starts
+  FakeInput(KEY_PRESS, CONTROL, 0, 0, 0, 0)
+  await x11.settle()
+  const typing = desktop.input.typeText('Ada')
+  await wait(200) // as long as a finger stays there
+  FakeInput(KEY_RELEASE, CONTROL, 0, 0, 0, 0)
+  await Promise.all([x11.settle(), typing])
+  assert.equal(await save(), 'Dear Ada')
 })
 
 test('a stop in the middle of a long text ends it there', { skip }, async (t) => {

@@ -9,6 +9,10 @@ const KEY_PRESS = 2
 const KEY_RELEASE = 3
 const CHARACTER_MS = 8
 const LOCK_MASK = 2
+/** Shift, Control, Alt and Super. */
+const HELD_MASK = 1 | 4 | 8 | 64
+/** A key may be stuck. */
+const MAX_HELD_MS = 1_000
 const LAST_OF_LATIN = 0xff
 const FIRST_FUNCTION = 0xfe00
 const FIRST_OF_UNICODE = 0x0100_0000
@@ -86,11 +90,17 @@ export class Keyboard {
 
   /** Stops in the middle once the signal is aborted. */
   async type(text: string, signal: AbortSignal): Promise<void> {
+    let heldMs = 0
     const symbols = [...text.replaceAll('\r\n', '\n')].flatMap((character) => symbolOf(character) ?? [])
     await this.#withoutCapsLock(async () => {
       for (let start = 0; start < symbols.length && !signal.aborted; ) {
         const { keys, end } = await this.#findKeys(symbols, start)
         for (const symbol of symbols.slice(start, end)) {
+          // With the user's Control a letter would be a command, such as to close the program.
+          while (heldMs < MAX_HELD_MS && (await this.#readModifiers()) & HELD_MASK) {
+            await wait(CHARACTER_MS)
+            heldMs += CHARACTER_MS
+          }
           if (signal.aborted) break
           this.#strike([keys.get(symbol)!])
           await wait(CHARACTER_MS)
@@ -154,13 +164,13 @@ export class Keyboard {
   }
 
   async #readKeys() {
-    const { client, display, root } = this.#x11
+    const { client, display } = this.#x11
     const first = display.min_keycode
-    const [mapping, { keyMask }] = await Promise.all([
+    const [mapping, modifiers] = await Promise.all([
       this.#x11.ask<number[][]>((answer) => client.GetKeyboardMapping(first, display.max_keycode - first + 1, answer)),
-      this.#x11.ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer)),
+      this.#readModifiers(),
     ])
-    const layout = (keyMask >> 13) & 3
+    const layout = (modifiers >> 13) & 3
     const keys = new Map<number, Key>()
     const free: number[] = []
     for (const [index, symbols] of mapping.entries()) {
@@ -173,10 +183,13 @@ export class Keyboard {
     return { keys, free }
   }
 
-  async #withoutCapsLock(work: () => Promise<void>): Promise<void> {
+  async #readModifiers(): Promise<number> {
     const { client, root } = this.#x11
-    const { keyMask } = await this.#x11.ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer))
-    const isLocked = (keyMask & LOCK_MASK) !== 0
+    return (await this.#x11.ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer))).keyMask
+  }
+
+  async #withoutCapsLock(work: () => Promise<void>): Promise<void> {
+    const isLocked = ((await this.#readModifiers()) & LOCK_MASK) !== 0
     if (isLocked) await this.pressTogether(['capslock'])
     try {
       await work()
