@@ -119,7 +119,8 @@ test('each keyboard layout of the user gives the same text', { skip }, async (t)
   for (const _ of [1, 2, 3]) {
     await desktop.input.keyCombo(['cmd', 'a'])
     await desktop.input.typeText(text)
-    assert.equal(await save(), text)
+    for (const key of ['ArrowLeft', 'plus']) await desktop.input.keyPress(key)
+    assert.equal(await save(), 'Az, Яю 1+!')
     for (const type of [KEY_PRESS, KEY_RELEASE]) FakeInput(type, CAPS_LOCK, 0, 0, 0, 0)
     await x11.settle()
   }

@@ -230,11 +230,18 @@ const IN_UNICODE = new Map(
   }),
 )
 
+/** As X11 calls them, such as "plus" and "KP_Enter"; models know these names, too. */
+const BY_NAME = new Map(Object.entries(x11.keySyms).map(([name, { code }]) => [name.slice(3).toLowerCase(), code]))
+
 function symbolOfKey(name: string): number {
-  const key = name.trim().toLowerCase() || name
+  const key =
+    name
+      .trim()
+      .toLowerCase()
+      .replace(/^arrow_?/, '') || name
   const known = KEYS.get(key) ?? (/^f([1-9]|[12]\d)$/.test(key) ? key.toUpperCase() : undefined)
   if (known) return keySymbol(known)
-  const symbol = [...name].length === 1 ? symbolOf(name) : undefined
+  const symbol = [...name].length === 1 ? symbolOf(name) : BY_NAME.get(key)
   if (symbol === undefined) throw new Error(`There is no key "${name}".`)
   return symbol
 }
