@@ -4,7 +4,15 @@ import type { Worker } from 'node:worker_threads'
 import { startNativeThread } from '../../native-thread.ts'
 import { outsideAddress } from '../../outside-address.ts'
 
-export type PipelineRequest = { id: number; task: string; model: string | undefined; input: unknown; options: object }
+export type PipelineRequest = {
+  id: number
+  task: string
+  model: string | undefined
+  input: unknown
+  options: object
+  /** May have got another proxy since the thread was started. */
+  environment: NodeJS.ProcessEnv
+}
 export type PipelineReply = { id: number; output: unknown } | { id: number; error: string }
 
 type Waiting = { resolve: (output: unknown) => void; reject: (error: Error) => void }
@@ -25,7 +33,8 @@ export class OrbPipelines {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       waiting.set(id, { resolve, reject })
-      worker.postMessage({ id, task, model, input, options } satisfies PipelineRequest)
+      const environment = { ...process.env }
+      worker.postMessage({ id, task, model, input, options, environment } satisfies PipelineRequest)
     })
   }
 

@@ -2,14 +2,13 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, type PipelineType, pipeline } from '@huggingface/transformers'
 import { trustCertificatesOf } from '../../../desktop/user-certificates.ts'
-import { goThroughProxy } from '../../../desktop/user-proxy.ts'
+import { changeProxyTo } from '../../../desktop/user-proxy.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
 import { tellLoaded } from '../../native-thread.ts'
 import type { PipelineReply, PipelineRequest } from './orb-pipelines.ts'
 
 tellLoaded()
-goThroughProxy(process.env)
 trustCertificatesOf(process.env)
 const { modelsFolder, remoteHost } = workerData as { modelsFolder: string; remoteHost: string }
 env.cacheDir = modelsFolder
@@ -18,8 +17,11 @@ env.allowLocalModels = false
 
 type Model = (input: unknown, options: object) => Promise<unknown>
 const models = new Map<string, Promise<Model>>()
+/** By which the thread goes now. */
+const proxy: NodeJS.ProcessEnv = {}
 
-parentPort!.on('message', async ({ id, task, model, input, options }: PipelineRequest) => {
+parentPort!.on('message', async ({ id, task, model, input, options, environment }: PipelineRequest) => {
+  changeProxyTo(environment, proxy)
   const key = `${task}:${model ?? 'default'}`
   let reply: PipelineReply
   try {
