@@ -317,7 +317,9 @@ test('no page writes into the folder for downloads, and the agent is told', asyn
 test('no page calls another program: the question whether it may would take every click from then on', async () => {
   await open('/call')
   assert.equal((await act('click', await indexOf('Call us'))).pageTitle, 'refused')
-  assert.match((await act('navigate', { url: 'localhost:3000' })).error!, /begin with https/)
+  for (const url of ['localhost:3000', 'shop.example/cart']) {
+    assert.match((await act('navigate', { url })).error!, /begin with https/)
+  }
 })
 
 test('a box that the page has drawn itself is ticked, and no link beside it is followed', async () => {

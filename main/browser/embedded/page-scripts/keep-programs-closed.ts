@@ -6,7 +6,7 @@ const PAGE_PROTOCOLS = 'https?|file|about|blob|data|view-source|chrome(?:-[a-z]+
 
 export function canBePage(url: string): boolean {
   const { protocol = '' } = URL.parse(url) ?? {}
-  return !protocol || new RegExp(`^(?:${PAGE_PROTOCOLS}):$`).test(protocol)
+  return new RegExp(`^(?:${PAGE_PROTOCOLS}):$`).test(protocol)
 }
 
 /** Runs in every page before its own scripts. */
