@@ -32,6 +32,7 @@ const PAGES: Record<string, string> = {
   '/fields': FIELDS,
   '/buttons': BUTTONS,
   '/frame': `<button onclick="top.done('Frame')">Framed</button>`,
+  '/needed': '<form><input type=checkbox checked><input placeholder=City required><button>Go</button></form>',
   '/form': '<form action="/sent"><input name=q><button onclick="q.value += \'!\'">Go</button></form>',
 }
 
@@ -140,6 +141,11 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     assert.partialDeepStrictEqual(await bridge.click(owner, { selector }), { title })
   }
   assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'deep' }), { workspaceKey: 'tab:1' })
+
+  await open('/needed')
+  const stopped = (await bridge.click(owner, { text: 'Go' })) as { refusal: string; elements: object[] }
+  assert.match(stopped.refusal, /"City" was refused: \w/)
+  assert.partialDeepStrictEqual(stopped.elements[0], { checked: 'true' })
   await open('/form')
   await bridge.type(owner, { text: 'roses', submit: true })
   assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'This is', timeout: 8_000 }), {

@@ -217,7 +217,8 @@
           if (!selector || selector.length > MAX_SELECTOR) continue
           const role = (element.getAttribute('role') ?? '').slice(0, 40)
           const text = labelOf(element) || element.classList.value.slice(0, 80) // which often names the icon
-          elements.push({ tag: element.localName.slice(0, 40), role, text, selector })
+          const tick = /^(?:checkbox|radio)$/.test(element.type) ? `${element.checked}` : element.ariaChecked
+          elements.push({ tag: element.localName.slice(0, 40), role, text, selector, ...(tick && { checked: tick }) })
         }
       }
       if (maxElements) {
@@ -230,7 +231,13 @@
         describe(inView)
         describe(elsewhere)
       }
-      return { text: text.slice(0, maxText), truncated: text.length > maxText, elements }
+      // Why a form was not sent, the browser tells its user beside the page.
+      const field = document.activeElement
+      const refusal = field?.matches(':user-invalid') && `"${labelOf(field)}" was refused: ${field.validationMessage}`
+      return {
+        ...{ text: text.slice(0, maxText), truncated: text.length > maxText, elements },
+        ...(refusal && { refusal }),
+      }
     },
 
     isElementThere(selector, text) {
