@@ -18,6 +18,7 @@ import { createUserDesktop } from './user-desktop.ts'
 const USER_POSITION = 1
 const ATOMS = { WM_CLASS: 67, STRING: 31, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41 }
 const RED = 0xff0000
+const [BUTTON_PRESS, BUTTON_RELEASE] = [4, 5]
 const [KEY_PRESS, KEY_RELEASE, CAPS_LOCK, CONTROL] = [2, 3, 66, 37]
 const skip = process.platform !== 'linux'
 
@@ -191,6 +192,20 @@ test('what is typed while the user holds Control is no command', { skip }, async
   FakeInput(KEY_RELEASE, CONTROL, 0, 0, 0, 0)
   await Promise.all([x11.settle(), typing])
   assert.equal(await save(), 'Dear Ada')
+})
+
+test('a click waits until the user has let go of what they drag', { skip }, async (t) => {
+  const { desktop, x11, middle } = await openEditor(t)
+  const { FakeInput } = await x11.extension('xtest')
+  const start = await desktop.input.getCursorPosition()
+  FakeInput(BUTTON_PRESS, 1, 0, 0, 0, 0)
+  await x11.settle()
+  await assert.rejects(desktop.input.clickAt(middle.x, middle.y + 20), /holding a mouse button/)
+  assert.deepEqual(await desktop.input.getCursorPosition(), start)
+  FakeInput(BUTTON_RELEASE, 1, 0, 0, 0, 0)
+  await x11.settle()
+  await desktop.input.clickAt(middle.x, middle.y + 20)
+  assert.deepEqual(await desktop.input.getCursorPosition(), { x: middle.x, y: middle.y + 20 })
 })
 
 test('a stop in the middle of a long text ends it there', { skip }, async (t) => {

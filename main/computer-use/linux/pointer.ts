@@ -12,6 +12,10 @@ const SETTLE_MS = 50
 const FRAME_MS = 1_000 / 60
 const DRAG_FRAMES = 30
 const MAX_SCROLL_LINES = 100
+/** The first three, as the X server tells them. */
+const BUTTONS = 0x700
+const MAX_HELD_MS = 3_000
+const HELD_INTERVAL_MS = 20
 
 const CLICKS: Record<ClickType, { button: number; times: number }> = {
   single: { button: 1, times: 1 },
@@ -44,6 +48,7 @@ export class Pointer {
 
   async click(point: Point, type: ClickType, signal: AbortSignal): Promise<void> {
     const { button, times } = CLICKS[type]
+    await this.#untilFree(signal)
     await this.#clickThrough.during([point, point], async () => {
       await this.#moveTo(point, signal)
       this.#strike(button, times)
@@ -52,6 +57,7 @@ export class Pointer {
 
   async scroll(point: Point, direction: ScrollDirection, lines: number, signal: AbortSignal): Promise<void> {
     if (!Object.hasOwn(WHEEL, direction)) throw new Error(`Nothing scrolls "${direction}".`)
+    await this.#untilFree(signal)
     await this.#clickThrough.during([point, point], async () => {
       await this.#moveTo(point, signal)
       this.#strike(WHEEL[direction], Math.min(Math.max(1, Math.round(lines)), MAX_SCROLL_LINES))
@@ -60,6 +66,7 @@ export class Pointer {
 
   /** When it is stopped, what is dragged goes back: let go on the way, it would land in another place. */
   async drag(from: Point, to: Point, signal: AbortSignal): Promise<void> {
+    await this.#untilFree(signal)
     await this.#clickThrough.during([from, to], async () => {
       await this.#moveTo(from, signal)
       this.#fake(BUTTON_PRESS, 1)
@@ -77,11 +84,24 @@ export class Pointer {
   }
 
   async find(): Promise<Point> {
+    const { rootX, rootY } = await this.#query()
+    return { x: rootX, y: rootY }
+  }
+
+  /** What the user is dragging would land where the model clicks. */
+  async #untilFree(signal: AbortSignal): Promise<void> {
+    const deadline = performance.now() + MAX_HELD_MS
+    while ((await this.#query()).keyMask & BUTTONS) {
+      if (performance.now() > deadline) throw new Error('The user is holding a mouse button down.')
+      await wait(HELD_INTERVAL_MS, undefined, { signal })
+    }
+  }
+
+  #query() {
     const { client, root } = this.#x11
-    const { rootX, rootY } = await this.#x11.ask<{ rootX: number; rootY: number }>((answer) =>
+    return this.#x11.ask<{ rootX: number; rootY: number; keyMask: number }>((answer) =>
       client.QueryPointer(root, answer),
     )
-    return { x: rootX, y: rootY }
   }
 
   async #moveTo({ x, y }: Point, signal: AbortSignal) {
