@@ -57,6 +57,20 @@ for (const { kind, transport } of connections) {
   })
 }
 
+test('after a sleep of the computer, a server by sse gets a new stream: in the one before nothing might arrive', async (t) => {
+  const server = await startMcpServer('sse')
+  t.after(server.stop)
+  const { client } = createClient()
+  t.after(() => client.closeAll())
+  await client.connect('a', { transport: 'sse', url: server.url })
+  const { now } = Date
+  t.mock.method(Date, 'now', () => now() + 600_000)
+  for (const text of ['first', 'second']) {
+    assert.partialDeepStrictEqual(await client.callTool('a', 'echo', { text }), { content: [{ text }] })
+  }
+  assert.equal(server.requests.filter(({ method }) => method === 'GET').length, 2)
+})
+
 for (const loss of ['before its answer', 'within its answer', 'at a gateway']) {
   test(`a call that is lost ${loss} is told as perhaps done`, async (t) => {
     let isLosing = false

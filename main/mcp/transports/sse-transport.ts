@@ -13,6 +13,8 @@ import type { JsonRpcMessage } from './json-rpc.ts'
 import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
 
 const RECONNECT_DELAYS_MS = [1_000, 2_000, 4_000, 8_000, 30_000]
+/** Less is only a clock that is put right. */
+const MIN_SLEEP_MS = 60_000
 const TAG = 'mcp-sse'
 
 /**
@@ -30,6 +32,7 @@ export class SSETransport implements McpTransport {
   /** null while there is no stream. */
   #endpointUrl: string | null = null
   #opening: Promise<void> | null = null
+  #sleepBefore = readSleep()
   /** Some servers refuse everything in it before "initialize". */
   #isNewSession = false
   #reconnects = 0
@@ -89,6 +92,11 @@ export class SSETransport implements McpTransport {
   }
 
   #ensureStream(): Promise<void> {
+    if (this.#endpointUrl && Math.abs(readSleep() - this.#sleepBefore) > MIN_SLEEP_MS) {
+      // After a sleep of the computer nothing arrives in it any more, while the server may still take orders and carry them out.
+      this.#stream?.abort()
+      this.#endpointUrl = null
+    }
     if (this.#endpointUrl) return Promise.resolve()
     this.#opening ??= this.#openStream().finally(() => {
       this.#opening = null
@@ -100,6 +108,7 @@ export class SSETransport implements McpTransport {
   async #openStream(): Promise<void> {
     const stream = new AbortController()
     this.#stream = stream
+    this.#sleepBefore = readSleep()
     const signal = AbortSignal.any([this.#closing.signal, stream.signal])
     const timer = setTimeout(() => stream.abort(), POST_TIMEOUT_MS)
     try {
@@ -163,4 +172,9 @@ export class SSETransport implements McpTransport {
       }
     }, delay)
   }
+}
+
+/** Grows by the time for which the computer sleeps: only the first of the two goes on then. */
+function readSleep(): number {
+  return Date.now() - performance.now()
 }
