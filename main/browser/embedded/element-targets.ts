@@ -220,7 +220,16 @@ export class ElementTargets {
         accessibleName: name || descriptor?.accessibleName || text,
         text,
         // As it is now: neither its namesake on another page nor "Pay $100" is what the user has confirmed as "Pay $10".
-        targetFingerprint: `${fingerprintKey({ ...fingerprint, backendNodeId, accessibleName: name })}|${documentId}`,
+        targetFingerprint: [
+          // Where only one reads so, it may be drawn anew while the user decides, as beside a countdown.
+          fingerprintKey({
+            ...fingerprint,
+            backendNodeId: descriptor?.isOnly ? 0 : backendNodeId,
+            accessibleName: name,
+          }),
+          tab.url.slice(0, MAX_ADDRESS_IN_KEY),
+          documentId,
+        ].join('|'),
         documentId,
         fingerprint,
       }

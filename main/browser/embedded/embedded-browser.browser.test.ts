@@ -248,6 +248,7 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal((await act('click', button)).reason, 'awaiting_confirmation', 'it is another purchase')
   assert.equal((await act('press', { key: 'Return' })).reason, 'awaiting_confirmation')
   await rename('Buy now')
+  await evaluate('void (document.body.innerHTML += " 9:59")') // as a countdown does
   const bought = await act('click', button)
   succeeded(bought)
   assert.equal(bought.pageTitle, 'Bought')

@@ -15,6 +15,8 @@ export type TargetDescriptor = {
   accessibleName: string
   role: string
   isSubmitControl: boolean
+  /** Whether no other button or link of the page reads like it. */
+  isOnly: boolean
   form?: FormSignals
 }
 
@@ -67,9 +69,12 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
       fieldSignals: [...found],
     }
   }
+  const wordsOf = (node) => tidy(node.textContent || node.value)
+  const isOnly = ['button', 'a', 'input'].includes(tagName) && wordsOf(element) !== '' &&
+    [...element.getRootNode().querySelectorAll('button, a, input')].filter((other) => wordsOf(other) === wordsOf(element)).length === 1
   const form = element.closest('form')
   return {
-    tagName, inputType, buttonType, text, accessibleName, role, isSubmitControl,
+    tagName, inputType, buttonType, text, accessibleName, role, isSubmitControl, isOnly,
     ...(form && { form: describeForm(form) }),
   }
 }`
