@@ -40,6 +40,6 @@ export class IdempotencyStore {
   }
 
   #save() {
-    this.#file.write({ seen: Object.fromEntries(this.#seen) })
+    this.#file.write(() => ({ seen: Object.fromEntries(this.#seen) }))
   }
 }

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { IdempotencyStore } from './idempotency-store.ts'
+import { writeQueuesOnce } from './queue-file.ts'
 import { RunQueue } from './run-queue.ts'
 import { RunStateStore } from './run-state.ts'
 
@@ -40,6 +41,15 @@ test('the most urgent run comes first, then the oldest; a repeated request joins
   }
   assert.deepEqual(order, ['urgent', 'urgent', 'old', 'newer', 'blank'])
   assert.equal(queue.enqueue('once more', { dedupeKey: 'report' }).duplicate, false)
+})
+
+test('runs that are asked for at once are written once, when all are there', () => {
+  const queue = new RunQueue(agent())
+  writeQueuesOnce(() => {
+    for (const file of ['one', 'two']) queue.enqueue(file)
+    assert.ok(!existsSync(join(agentDir, 'run-queue.json')))
+  })
+  assert.equal(stored('run-queue.json').jobs.length, 2)
 })
 
 test('a run that was cut off waits again after a restart, and the newest 50 outcomes are kept', () => {

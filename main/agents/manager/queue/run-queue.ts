@@ -179,8 +179,10 @@ export class RunQueue {
     this.#jobs = this.#jobs
       .filter((job) => isOpen(job) || kept.has(job))
       .sort((one, other) => one.enqueuedAt - other.enqueuedAt)
-    const texts = this.#jobs.flatMap((job, index) => [...(index > 0 ? [BETWEEN] : []), this.#textOf(job)])
-    this.#file.write([START, ...texts, END])
+    this.#file.write(() => {
+      const texts = this.#jobs.flatMap((job, index) => [...(index > 0 ? [BETWEEN] : []), this.#textOf(job)])
+      return [START, ...texts, END]
+    })
   }
 
   #textOf(job: RunJob): Uint8Array {

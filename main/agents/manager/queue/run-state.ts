@@ -114,7 +114,7 @@ export class RunStateStore {
     this.#snapshot = Object.fromEntries(
       Object.entries(changed).filter(([, value]) => value !== undefined),
     ) as RunStateSnapshot
-    this.#file.write(this.#snapshot)
+    this.#file.write(() => this.#snapshot)
     return this.getSnapshot()
   }
 }

@@ -10,6 +10,7 @@ import type { RunSource } from '../../runtime/run-source.ts'
 import type { AgentManager } from '../agent-manager.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import { buildDedupeKey } from '../pipeline/run-rules.ts'
+import { writeQueuesOnce } from '../queue/queue-file.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import type { WakeSchedule } from '../wake-schedule/wake-schedule.ts'
 import { A2A_PORT, A2aRequests } from './a2a-requests.ts'
@@ -28,6 +29,8 @@ import { answerWebhookRequest, WEBHOOK_PORT } from './webhook-requests.ts'
 
 const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
+/** So many runs for new files are asked for before the app does something else. */
+const MAX_FILE_RUNS_AT_ONCE = 100
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
@@ -51,6 +54,7 @@ export class AgentTriggers {
   readonly #checkins: TaskCheckins
   readonly #servers: LocalAgentServer[]
   readonly #catchUp: CatchUp
+  readonly #fileRuns: (() => void)[] = []
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -67,7 +71,7 @@ export class AgentTriggers {
     })
     this.#fileWatches = new FileWatches({
       ...dependencies,
-      onEvent: (id, request) => this.#runForEvent(id, request, 'file_watch', 'File watch trigger failed for agent'),
+      onEvent: (id, request) => this.#runForFile(id, request),
     })
     this.#checkins = new TaskCheckins({ ...dependencies, ...agentManager, agents: agentManager.agents })
     this.#catchUp = new CatchUp(dependencies)
@@ -219,6 +223,20 @@ export class AgentTriggers {
     ]
   }
 
+  /** An archive that is unpacked into a watched folder brings thousands of files at once. */
+  #runForFile(agentId: string, request: TriggerRunRequest) {
+    this.#fileRuns.push(() => this.#runForEvent(agentId, request, 'file_watch', 'File watch trigger failed for agent'))
+    if (this.#fileRuns.length === 1) setImmediate(() => this.#startFileRuns())
+  }
+
+  #startFileRuns() {
+    const runs = this.#fileRuns.splice(0, MAX_FILE_RUNS_AT_ONCE)
+    writeQueuesOnce(() => {
+      for (const run of runs) run()
+    })
+    if (this.#fileRuns.length > 0) setImmediate(() => this.#startFileRuns())
+  }
+
   #runForEvent(agentId: string, request: TriggerRunRequest, source: RunSource, failure: string) {
     const { text, dedupeKey, metadata } = request
     this.#run(agentId, text, { source, dedupeKey, metadata }, failure)
@@ -243,6 +261,7 @@ export class AgentTriggers {
     this.#schedules.clear()
     this.#heartbeat.stopAll()
     this.#fileWatches.stopAll()
+    this.#fileRuns.length = 0
     this.#checkins.cancelAll()
     this.#dependencies.wakeSchedule.close()
     for (const server of this.#servers) server.stop()
