@@ -135,14 +135,16 @@ function mirror(filename: string, content: string, tags: string, { parts }: Tool
 
 /** What was made of a conversation, for one, may say the same. The agent can judge that, and leave in what else it says. */
 function tellLeftovers(text: string, setting: ToolSetting): string[] {
-  const words = text.match(/[\p{L}\p{N}]{4,}/gu)?.slice(0, MAX_WORDS_COMPARED) ?? []
+  const words = text.match(/[\p{L}\p{N}]{3,}/gu)?.slice(0, MAX_WORDS_COMPARED) ?? []
   const memories = openMemories(setting.parts)
   if (!memories || words.length === 0) return []
   const query = words.map((word) => `"${word}"`).join(' AND ')
   const places = { accessibleScopes: setting.getAccessibleScopes(), withoutKeys: [...LEDGER_KEYS, ...mirrorKeys('')] }
   const left = memories.ftsSearch(query, places).map(({ entry: { scope, scopeId, key } }) => ({ scope, scopeId, key }))
   if (left.length === 0) return []
-  return [`These memories may still tell it. Write them anew without it, with memory_write: ${JSON.stringify(left)}`]
+  return [
+    `These memories may still tell it. Read each with memory_read, and only where it does, write it anew without that, with memory_write: ${JSON.stringify(left)}`,
+  ]
 }
 
 /** A deleted note goes after them: once it is gone, nobody could ask for this any more. */
