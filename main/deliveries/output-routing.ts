@@ -85,6 +85,8 @@ export class OutputRouting implements AgentDeliveries {
   readonly #dependencies: Dependencies
   /** When an agent has last handed something in by itself. */
   readonly #publishedAt = new Map<string, number>()
+  /** Why agents could last not finish. By their schedules, they would say the same all day. */
+  readonly #toldFailures = new Map<string, string>()
   readonly #openedAt: number
 
   constructor(dependencies: Dependencies) {
@@ -135,6 +137,7 @@ export class OutputRouting implements AgentDeliveries {
   ): Promise<void> {
     const { source = 'direct', channelContext, publishDelivery } = options
     const text = output.trim()
+    this.#toldFailures.delete(config.id)
     if (channelContext && (source === 'channel_mention' || source === 'channel_deliberation')) {
       this.#postInChannel(config, text, source, channelContext)
       return
@@ -164,6 +167,8 @@ export class OutputRouting implements AgentDeliveries {
     const config = this.#dependencies.getAgentConfig(agentId)
     if (!config || ANSWERED_ELSEWHERE.includes(source)) return
     if (!this.#dependencies.subscriptions()?.hasActiveSubscription(agentId)) return
+    if (AUTOMATED.includes(source) && this.#toldFailures.get(agentId) === reason) return
+    this.#toldFailures.set(agentId, reason)
     const transient = this.#buildTransientDelivery(config, `${unfinishedTitle(config.name)}\n${reason}`)
     if (transient) void this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:unfinished')
   }

@@ -207,9 +207,9 @@ test('answers to a channel are posted there, and a report that the agent has han
   assert.equal(deliveryStore.countByAgent(owner.id), 1)
 })
 
-test('whoever waits for work of an agent hears why there is none', async (t) => {
+test('whoever waits for work of an agent hears why there is none, and not at each time of its schedule', async (t) => {
   const { worker, office, told } = await openOffice(t)
-  for (const source of ['direct', 'agent_message'] as const) {
+  for (const source of ['direct', 'agent_message', 'cron'] as const) {
     await office.manager.executeAgent(worker.id, 'Break off', { source })
   }
   await nextTurn()
