@@ -100,6 +100,12 @@ test('whoever waits for an agent that was deleted is told so', () => {
     leo.buildTaskLedgerSection(() => false),
     /assignee: Mia \| this agent was deleted/,
   )
+  const outside = { source: 'a2a', from: 'a2a-external', fromName: 'Eve', task: 'Read' } as const
+  leo.getTaskRouter().ingestExternalTask(manager, outside)
+  assert.match(
+    leo.buildTaskLedgerSection(() => false),
+    /owner: Eve \| source/,
+  )
 })
 
 test('a task that an agent gives itself is noted once', () => {

@@ -116,8 +116,7 @@ export class AgentTasks {
 
   #describe(task: DelegatedTask): string {
     const isOwner = task.ownerAgentId === this.#agent.id
-    const otherId = isOwner ? task.assigneeAgentId : task.ownerAgentId
-    const isGone = otherId && UNFINISHED.includes(task.status) && !this.#getAgentDir(otherId)
+    const isGone = isOwner && UNFINISHED.includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
     const line = [
       `- [${task.status}] ${task.id}`,
       isOwner
