@@ -70,8 +70,10 @@ export class SkillManager {
     return [...this.#skills.values()].sort((one, other) => ORDER.compare(one.name, other.name))
   }
 
+  /** A model leaves out the quotes that some headers have around the name. */
   get(name: string): CliSkill | null {
-    return this.#skills.get(name) ?? null
+    const skill = [name, `"${name}"`, `'${name}'`].find((written) => this.#skills.has(written))
+    return (skill !== undefined && this.#skills.get(skill)) || null
   }
 
   /** A line for each skill, for a model; empty without any. Agents that run on a coding CLI open the files themselves. */

@@ -79,9 +79,10 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   assert.equal(skills.buildManifest({ includePaths: false }), '- audit: Looks\n- blog: ')
   assert.deepEqual(skills.syncAll(), { copied: 0, skipped: 6, failed: 0 })
 
-  write('.claude/skills/new/SKILL.md', 'New')
+  write('.claude/skills/new/SKILL.md', '---\nname: "new"\n---\nNew')
   write('.claude/skills/new/late.txt', 'Late')
   while (!existsSync(join(home, '.gemini/skills/new/late.txt'))) await new Promise((resolve) => setTimeout(resolve, 20))
+  assert.equal(skills.invoke('new'), 'New')
 })
 
 test('a folder or file that can’t be read doesn’t take the skills of the others away', async () => {
