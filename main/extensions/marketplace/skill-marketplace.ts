@@ -35,12 +35,13 @@ export class SkillMarketplace {
       this.#cache ??= this.#readDiskCache()
       if (this.#isFresh(this.#cache)) return { plugins: this.#cache.plugins, error: null }
     }
-    const official = await Promise.all(
-      OFFICIAL_MARKETPLACE_SOURCES.map((source) => settle(this.#fetchOfficial(source))),
-    )
+    // Where nothing answers, each waits for its time limit, and the user for the slowest.
+    const [community, ...official] = await Promise.all([
+      fetchCommunityItems(this.#dependencies),
+      ...OFFICIAL_MARKETPLACE_SOURCES.map((source) => settle(this.#fetchOfficial(source))),
+    ])
     const failures = official.flatMap((answer) => (answer.ok ? [] : [answer.error]))
     for (const failure of failures) log(`Source fetch error: ${failure}`)
-    const community = await fetchCommunityItems(this.#dependencies)
     const items = [...official.flatMap((answer) => (answer.ok ? answer.value : [])), ...community]
     const plugins = sortItems(withoutRepeats([...items, ...this.#getBuiltinItems()]))
     if (plugins.length === 0 && failures.length > 0) return { plugins, error: failures.join('; ') }
