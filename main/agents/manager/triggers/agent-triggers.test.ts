@@ -284,4 +284,11 @@ test('files start runs when they have arrived whole; what is deleted starts none
   }
   writeFileSync(join(folder, 'scan\nof.pdf'), '')
   assert.ok((await tasksAfter(6)).includes(`New file detected: scan of.pdf in ${folder}`))
+
+  rmSync(folder, { recursive: true })
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'early.pdf'), '')
+  assert.ok((await tasksAfter(7)).includes(`New file detected: early.pdf in ${folder}`))
+  writeFileSync(join(folder, 'later.pdf'), '')
+  assert.ok((await tasksAfter(8)).includes(`New file detected: later.pdf in ${folder}`))
 })

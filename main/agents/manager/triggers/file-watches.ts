@@ -1,5 +1,6 @@
 /** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
-import { type FSWatcher, realpathSync, statSync, watch } from 'node:fs'
+import { type FSWatcher, readdirSync, realpathSync, type Stats, statSync, watch } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
@@ -10,6 +11,8 @@ import type { TriggerRunRequest } from './trigger-run-request.ts'
 /** A download or a copy takes its time, and editors write a file in several steps. */
 const SETTLED_AFTER_MS = 1_000
 const CHECK_INTERVAL_MS = 400
+/** A watch ends with its folder. After this time, one that was made anew or is on a drive that came back is found. */
+const LOOK_INTERVAL_MS = 5_000
 
 type Watched = {
   /** As the trigger writes it. */
@@ -28,6 +31,10 @@ type Watch = Watched & {
   /** By the path of the file that has changed and may still be changing. */
   unsettled: Map<string, NodeJS.Timeout>
 }
+/** What an agent wants watched. */
+type Registered = { triggers: AgentConfig['triggers']; places: Map<string, Place> }
+/** `seenAt`: until when nothing that came there was missed. */
+type Place = { identity: string; seenAt: number }
 type FileState = { fileExists: boolean; fileMtimeMs?: number; fileSize?: number }
 
 type Dependencies = {
@@ -40,6 +47,8 @@ export class FileWatches {
   readonly #dependencies: Dependencies
   /** By agent, then by the path that is watched. */
   readonly #watches = new Map<string, Map<string, Watch>>()
+  readonly #registered = new Map<string, Registered>()
+  #nextLook: NodeJS.Timeout | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -59,6 +68,54 @@ export class FileWatches {
     }
     if (watches.size > 0) this.#watches.set(id, watches)
     else this.#watches.delete(id)
+
+    const known = this.#registered.get(id)?.places
+    const seenAt = Date.now()
+    const places = new Map(
+      Array.from(wanted.keys(), (path) => [path, known?.get(path) ?? { identity: identify(path), seenAt }]),
+    )
+    if (places.size > 0) this.#registered.set(id, { triggers, places })
+    else this.#registered.delete(id)
+    this.#lookLater()
+  }
+
+  #lookLater() {
+    clearTimeout(this.#nextLook)
+    if (this.#registered.size === 0) return
+    this.#nextLook = setTimeout(() => void this.#lookAgain(), LOOK_INTERVAL_MS).unref()
+  }
+
+  /** One after the other, and the app goes on meanwhile: a network drive that is gone takes long to say so. */
+  async #lookAgain() {
+    for (const [id, registered] of [...this.#registered]) {
+      for (const [path, place] of registered.places) {
+        const now = Date.now()
+        const stats = await stat(path).catch(() => undefined)
+        if (this.#registered.get(id) !== registered) break
+        const isSame = identityOf(stats) === place.identity
+        place.identity = identityOf(stats)
+        if (!isSame) {
+          this.registerTriggers({ id, triggers: registered.triggers })
+          if (stats) this.#findMissedFiles(id, path, place.seenAt)
+        }
+        if (stats) place.seenAt = now
+        if (!isSame) break // the others are looked at next time
+      }
+    }
+    this.#lookLater()
+  }
+
+  #findMissedFiles(agentId: string, resolvedPath: string, since: number) {
+    const watch = this.#watches.get(agentId)?.get(resolvedPath)
+    if (!watch || watch.fileName !== undefined) return
+    try {
+      for (const name of readdirSync(watch.folder)) {
+        const changedAt = statSync(join(watch.folder, name), { throwIfNoEntry: false })?.ctimeMs ?? 0
+        if (changedAt > since) this.#handle(agentId, watch, 'rename', name)
+      }
+    } catch (error) {
+      this.#dependencies.log(`What is new in ${resolvedPath} can't be told: ${errorMessage(error)}`)
+    }
   }
 
   stopWatchesOf(agentId: string): void {
@@ -123,8 +180,15 @@ export class FileWatches {
   }
 }
 
-function identify(folder: string): string {
-  const stats = statSync(folder, { throwIfNoEntry: false })
+function identify(path: string): string {
+  try {
+    return identityOf(statSync(path))
+  } catch {
+    return identityOf(undefined)
+  }
+}
+
+function identityOf(stats: Stats | undefined): string {
   return `${stats?.ino}:${stats?.birthtimeMs}`
 }
 
