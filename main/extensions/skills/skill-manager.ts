@@ -2,7 +2,7 @@
  * One library of skills for all: what one coding CLI has, the others get, and the main chat and the agents know of it. A skill
  * that is there is never written over, whatever its version.
  */
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { FSWatcher } from 'chokidar'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -89,7 +89,9 @@ export class SkillManager {
     const skill = this.get(name)
     if (!skill) return null
     const folder = dirname(skill.path)
-    const instructions = skill.content.replaceAll(FOLDER_MARK, () => folder)
+    const text = skill.content.replaceAll(FOLDER_MARK, () => folder)
+    // Most skills name their scripts and pages as a coding CLI finds them, which knows the folder.
+    const instructions = hasFiles(folder) ? `The files of this skill are in ${folder}.\n\n${text}` : text
     return args?.trim() ? `${instructions}\n${args}` : instructions
   }
 
@@ -176,6 +178,15 @@ export class SkillManager {
     watcher.on('error', (error) => this.#dependencies.log(`watching: ${errorMessage(error)}`))
     this.#watcher = watcher
     this.#dependencies.log(`watching ${dirs.length} skill dir(s)`)
+  }
+}
+
+/** Others than its instructions. */
+function hasFiles(folder: string): boolean {
+  try {
+    return readdirSync(folder).some((name) => name !== 'SKILL.md' && !name.startsWith('.'))
+  } catch {
+    return false
   }
 }
 

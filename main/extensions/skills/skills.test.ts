@@ -82,7 +82,7 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   write('.claude/skills/new/SKILL.md', '---\nname: "new"\n---\nNew')
   write('.claude/skills/new/late.txt', 'Late')
   while (!existsSync(join(home, '.gemini/skills/new/late.txt'))) await new Promise((resolve) => setTimeout(resolve, 20))
-  assert.equal(skills.invoke('new'), 'New')
+  assert.equal(skills.invoke('new'), `The files of this skill are in ${home}/.claude/skills/new.\n\nNew`)
 })
 
 test('a folder or file that can’t be read doesn’t take the skills of the others away', async () => {

@@ -75,7 +75,7 @@ type Dependencies = {
     | 'listSkillEvolutionChanges'
     | 'rollbackEvolvedSkill'
   > &
-    Pick<MarketplaceBridge, 'listSkills'>
+    Pick<MarketplaceBridge, 'listSkills' | 'invokeSkill'>
   tellError: (text: string) => void
 }
 
@@ -204,7 +204,9 @@ export function createAgentSkills({ bridge, tellError }: Dependencies) {
         if (dialog?.kind !== 'library') return
         set({ installingSkillName: name, dialogError: null })
         try {
-          await addSkill(dialog, { name, description, body: content })
+          // As a model gets it, which also learns where the skill's files are.
+          const body = (await bridge.invokeSkill(name)) ?? content
+          await addSkill(dialog, { name, description, body })
         } catch (error) {
           fail(dialog, `Failed to install "${name}": ${errorMessage(error)}`)
         }

@@ -70,6 +70,7 @@ function openSkills(...first: AgentSkillRecord[]) {
       listSkillEvolutionChanges: async () => [],
       rollbackEvolvedSkill: async () => ({ ok: false, error: 'history_version_not_found' }),
       listSkills: async () => [],
+      invokeSkill: async () => null,
       guardedSkillWrite: async (...call) => {
         calls.push(call)
         const [, name, content, , token] = call
