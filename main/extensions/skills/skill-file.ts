@@ -12,6 +12,8 @@ export const MAX_SKILL_BYTES = 1_048_576
 const DELIMITER = /^---\s*$/m
 /** The value is the indented lines below. */
 const BLOCK_MARK = /^[>|][-+\d]{0,2}$/
+/** Programs that write headers break long values. An indented line with a key or a dash is an entry of its own. */
+const CONTINUATION = /^ {2,}(?![\w-]+:(?: |$)|- |#)\S/
 
 /** Fails only when the file can't be read, or is too large to be a skill. */
 export function parseSkillFile(path: string): SkillFile {
@@ -31,10 +33,14 @@ export function withPlainLineEnds(text: string): string {
   return text.replace(/^\uFEFF/, '').replaceAll('\r', '')
 }
 
-/** The value at `index`, of one line or of the block below, and where the next entry begins. */
+/** The value at `index`, with the lines below that belong to it, and where the next entry begins. */
 export function readHeaderValue(lines: string[], index: number, value: string): { value: string; next: number } {
-  if (!BLOCK_MARK.test(value)) return { value: value.replace(/^[>|] /, '').trim(), next: index + 1 }
   let next = index + 1
+  if (!BLOCK_MARK.test(value)) {
+    while (CONTINUATION.test(lines[next] ?? '')) next++
+    const rest = lines.slice(index + 1, next).map((line) => line.trim())
+    return { value: [value.replace(/^[>|] /, ''), ...rest].join(' ').trim(), next }
+  }
   while (next < lines.length && (lines[next] === '' || lines[next]!.startsWith('  '))) next++
   const block = lines.slice(index + 1, next).map((line) => line.trimStart())
   return { value: block.join(' ').trim(), next }

@@ -43,6 +43,12 @@ const headers: [text: string, frontmatter: object, content: string][] = [
   ['---\nd: |-\n  one\n\n  two\nn: x\n---\nGo', { d: 'one  two', n: 'x' }, 'Go'],
   ['---\nd: > Short text\nhomepage: a:b\n: c\n- list\n---\n', { d: 'Short text', homepage: 'a:b' }, ''],
   ['---\nname: "quoted"\nmetadata:\n  version: 2\n---\n', { name: '"quoted"', metadata: '', version: '2' }, ''],
+  [
+    '---\nd: Use it when\n  somebody asks: then go\n  on\ntools:\n  - a\n---\n',
+    { d: 'Use it when somebody asks: then go on', tools: '' },
+    '',
+  ],
+  ['---\nd:\n  Use it\n  n: x\n---\n', { d: 'Use it', n: 'x' }, ''],
   ['\uFEFF---\r\nd: >\r\n  one\r\n\r\n  two\r\nname: w\r\n---\r\nGo\r\non', { d: 'one  two', name: 'w' }, 'Go\non'],
 ]
 test('the header of a skill is read as the coding CLIs write it', () => {
