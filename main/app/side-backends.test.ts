@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -13,14 +15,19 @@ async function until(condition: () => boolean) {
   }
 }
 
-test('an office whose server has ended opens again', async (t) => {
+test('an office whose server has ended opens again, and none starts while another program has its port', async (t) => {
   const appFolder = mkdtempSync(join(tmpdir(), 'tarvio-side-backends-'))
   t.after(() => rmSync(appFolder, { recursive: true, force: true }))
   const folder = join(appFolder, 'packages', 'roomlet')
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'package.json'), '{"scripts":{"dev":"exit 1"}}') // another program has its port
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"dev":"exit 1"}}')
+  const other = createServer()
+  await once(other.listen(0, '127.0.0.1'), 'listening')
   const log: string[] = []
-  const backends = new SideBackends(appFolder, (message) => log.push(message))
+  const backends = new SideBackends(appFolder, (message) => log.push(message), (other.address() as AddressInfo).port)
+  await backends.openOffice()
+  assert.deepEqual(log, [])
+  other.close()
   await backends.openOffice()
   await backends.openOffice()
   assert.equal(log.filter((line) => line === 'Starting Roomlet backend...').length, 2)
@@ -43,7 +50,7 @@ test('quitting ends the servers behind a side backend, not only its shell', asyn
   process.env.PATH = `${appFolder}:${path}`
 
   const log: string[] = []
-  const backends = new SideBackends(appFolder, (message) => log.push(message))
+  const backends = new SideBackends(appFolder, (message) => log.push(message), 0) // where nobody listens
   backends.startSideBackends()
   await backends.openOffice()
   await until(() => existsSync(join(folder, 'server.pid')))

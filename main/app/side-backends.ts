@@ -12,13 +12,15 @@ export class SideBackends {
   readonly #packagesFolder: string
   readonly #compileCache: string
   readonly #logMain: (message: string) => void
+  readonly #officePort: number
   readonly #children: ChildProcess[] = []
   #office: Promise<void> | null = null
 
-  constructor(appFolder: string, logMain: (message: string) => void) {
+  constructor(appFolder: string, logMain: (message: string) => void, officePort = OFFICE_PORT) {
     this.#packagesFolder = join(appFolder, 'packages')
     this.#compileCache = join(appFolder, 'build', 'node-cache')
     this.#logMain = logMain
+    this.#officePort = officePort
   }
 
   startSideBackends() {
@@ -45,16 +47,21 @@ export class SideBackends {
   }
 
   async #startOffice() {
+    // Another program has its port, and the server would end at once. The next who needs it looks again.
+    if (await isListening(this.#officePort)) {
+      this.#office = null
+      return
+    }
     const roomlet = join(this.#packagesFolder, 'roomlet')
     this.#buildRoomletCore(join(roomlet, 'packages', 'core'))
     const server = this.#start('Roomlet', roomlet, 'npm run dev')
-    // It was killed, or another program had its port. The next who needs it starts another one.
+    // The next who needs it starts another one.
     server?.once('exit', () => {
       this.#office = null
     })
     const deadline = Date.now() + MAX_START_MS
     while (server?.pid && server.exitCode === null && server.signalCode === null && Date.now() < deadline) {
-      if (await isListening(OFFICE_PORT)) return
+      if (await isListening(this.#officePort)) return
       await wait(50)
     }
   }
