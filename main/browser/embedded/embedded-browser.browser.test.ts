@@ -39,6 +39,10 @@ const PAGES: Record<string, string> = {
   '/closed': `<title>Closed</title><x-shop></x-shop><script>customElements.define('x-shop', class extends HTMLElement {
     connectedCallback() { this.attachShadow({ mode: 'closed' }).innerHTML = '<button>Buy now</button>' }
   })</script>`,
+  '/cards': `<title>Cards</title><x-card></x-card><x-card></x-card><script>customElements.define('x-card',
+    class extends HTMLElement { connectedCallback() {
+      this.attachShadow({ mode: 'open' }).innerHTML = '<ul><li><article><p><button>Buy now</button></p></article></li></ul>'
+    } })</script>`,
   '/checkout': `<title>Checkout</title><iframe></iframe><script>
     document.querySelector('iframe').src = location.origin.replace('127.0.0.1', 'localhost') + '/shop'</script>`,
   '/bought': '<title>Bought</title><p>Yours',
@@ -254,6 +258,11 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal(bought.pageTitle, 'Bought')
   await open('/shop')
   assert.equal((await act('click', await indexOf('Buy now'))).reason, 'awaiting_confirmation')
+  await open('/cards')
+  const [rose, tulip] = (await readState()).elements
+  await act('click', { id: rose!.id })
+  browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
+  assert.equal((await act('click', { id: tulip!.id })).reason, 'awaiting_confirmation', 'of another card')
   await open('/card')
   assert.equal((await act('click', await indexOf('Roses'))).pageTitle, 'Roses', 'not the button on it')
   await open('/closed')

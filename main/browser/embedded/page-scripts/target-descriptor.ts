@@ -71,7 +71,8 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
   }
   const wordsOf = (node) => tidy(node.textContent || node.value)
   const isOnly = ['button', 'a', 'input'].includes(tagName) && wordsOf(element) !== '' &&
-    [...element.getRootNode().querySelectorAll('button, a, input')].filter((other) => wordsOf(other) === wordsOf(element)).length === 1
+    element.getRootNode() === document && // each card of a shop may be a component with a "Buy now" of its own
+    [...document.querySelectorAll('button, a, input')].filter((other) => wordsOf(other) === wordsOf(element)).length === 1
   const form = element.closest('form')
   return {
     tagName, inputType, buttonType, text, accessibleName, role, isSubmitControl, isOnly,
