@@ -593,6 +593,7 @@ export class EmbeddedBrowserSession {
     const earlier = this.#lastPopup
     const done = await this.#act(async (work) => {
       const result = await run(work).catch(tellDoubt)
+      if (!result.success) return result
       const refusal = await work.tab.evaluate(REFUSED_FIELD_SCRIPT).catch(() => '') // another page has come meanwhile
       if (refusal) this.#noteQuestion(String(refusal))
       return result

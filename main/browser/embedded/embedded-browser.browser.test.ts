@@ -43,6 +43,7 @@ const PAGES: Record<string, string> = {
     class extends HTMLElement { connectedCallback() {
       this.attachShadow({ mode: 'open' }).innerHTML = '<ul><li><article><p><button>Buy now</button></p></article></li></ul>'
     } })</script>`,
+  '/payment': `<title>Payment</title><div style="cursor: pointer" onclick="document.title = 'paid'">Confirm</div>`,
   '/checkout': `<title>Checkout</title><iframe></iframe><script>
     document.querySelector('iframe').src = location.origin.replace('127.0.0.1', 'localhost') + '/shop'</script>`,
   '/bought': '<title>Bought</title><p>Yours',
@@ -263,6 +264,12 @@ test('a purchase waits until the user allows it, and each permission is good for
   await act('click', { id: rose!.id })
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
   assert.equal((await act('click', { id: tulip!.id })).reason, 'awaiting_confirmation', 'of another card')
+  await open('/payment')
+  assert.equal(
+    (await act('click', await indexOf('Confirm'))).reason,
+    'awaiting_confirmation',
+    'of what looks like a button',
+  )
   await open('/card')
   assert.equal((await act('click', await indexOf('Roses'))).pageTitle, 'Roses', 'not the button on it')
   await open('/closed')

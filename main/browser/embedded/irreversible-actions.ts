@@ -1,6 +1,7 @@
 /** Judges by its words whether an action buys, pays, books, deletes or signs something, so that the user has to allow it. */
 import type { BrowserConfirmationRequest, ConfirmationActionType } from '../../../window-bridge/browser.ts'
 import type { ConfirmationTarget } from './element-targets.ts'
+import { CONTROL_ROLES } from './page-snapshot.ts'
 import { isSwitchedOn } from './switches.ts'
 
 type Verdict =
@@ -66,7 +67,10 @@ export function classifyIrreversibleAction(
   if (/[$£€¥]/.test(fullText) && /pay|charge|purchase|buy|order/i.test(fullText)) {
     hard.push('target text combines a payment verb with a currency amount')
   }
-  if (PAYMENT_PATH.test(path) && isSubmitControl) hard.push(`payment-like URL path "${path}" plus submit-like target`)
+  // What only looks like a button may be the one that pays.
+  const isButtonByLook = actionType === 'click' && !CONTROL_ROLES.includes(role)
+  if (PAYMENT_PATH.test(path) && (isSubmitControl || isButtonByLook))
+    hard.push(`payment-like URL path "${path}" plus submit-like target`)
 
   const soft: string[] = []
   if (isSensitive && actionType !== 'click') soft.push(SENT_WITH_ENTER)

@@ -21,6 +21,7 @@ const PRIMARY_ROLES =
   'button link textbox combobox searchbox listbox checkbox radio menuitem tab switch slider spinbutton'.split(' ')
 const SECONDARY_ROLES =
   'option menuitemradio menuitemcheckbox treeitem tab radio DisclosureTriangle DisclosureTriangleGrouped'.split(' ')
+export const CONTROL_ROLES = [...PRIMARY_ROLES, ...SECONDARY_ROLES]
 const MAX_ELEMENTS = 100
 const MAX_PRIMARY_IN_VIEW = 50
 const MAX_SECONDARY_IN_VIEW = 100
@@ -116,7 +117,7 @@ async function findCandidates(
   const interactive = [...walkNodes(nodes)].filter((node) => {
     const role = axText(node.role)
     if (node.ignored || (role === 'listbox' && !axText(node.name))) return false // its options are enough
-    return PRIMARY_ROLES.includes(role) || SECONDARY_ROLES.includes(role) || isEditor(node)
+    return CONTROL_ROLES.includes(role) || isEditor(node)
   })
   const usable = [...new Set([...interactive, ...(await findPressable(tab, nodes))])]
   const found: Candidate[] = []
