@@ -32,8 +32,9 @@ const READING_TOOLS = [
 ]
 
 /** Their texts may be passwords: nobody tells in which field they end. */
-const TYPING_TOOL = /(^|_)(type|fill)$/
-const TYPED_TEXT = /^Typed ".*"/s
+const TYPING_TOOL = /(^|_)(type|fill|batch)$/
+/** Also in the results of several steps, which come as JSON. */
+const TYPED_TEXT = /Typed \\*".*?"(?:\.\.\.)?(?= (?:into|—) )/gs
 
 type PendingTool = { toolName: string; toolId: string; inputPreview?: string }
 type Outcome = { success: boolean; verified: boolean; error?: string; failureKind?: string }
