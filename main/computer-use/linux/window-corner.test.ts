@@ -38,6 +38,16 @@ const windows: { of: string; told: ElementBox; outlines: [number, number][]; sca
     scale: 1,
   },
   {
+    of: 'GTK 3 that is square',
+    told: [0, 0, 200, 200],
+    outlines: [
+      [252, 252],
+      [200, 200],
+      [252, 252],
+    ],
+    scale: 1,
+  },
+  {
     of: 'Chromium',
     told: [20, 20, 1880, 1160],
     outlines: [

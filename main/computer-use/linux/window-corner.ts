@@ -85,7 +85,8 @@ export function findScale([, , width, height]: ElementBox, outlines: Rectangle[]
     const [across, down] = [outline.width / width, outline.height / height]
     return { outline, scale: Math.round(across * 20) / 20, difference: Math.abs(across / down - 1) }
   })
-  const [best] = shapes.toSorted((one, other) => one.difference - other.difference)
+  // With its shadow, a square window is only a larger square.
+  const [best] = shapes.toSorted((one, other) => one.difference - other.difference || one.scale - other.scale)
   const isEnlarged = best!.difference < ROUNDING && best!.scale >= MIN_SCALE && Number.isFinite(best!.scale)
   return isEnlarged ? best! : { outline: outlines[0]!, scale: 1 }
 }
