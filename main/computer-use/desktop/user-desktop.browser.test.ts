@@ -191,6 +191,11 @@ test('what is typed while the user holds Control is no command', { skip }, async
   await wait(200) // as long as a finger stays there
   FakeInput(KEY_RELEASE, CONTROL, 0, 0, 0, 0)
   await Promise.all([x11.settle(), typing])
+  FakeInput(KEY_PRESS, CONTROL, 0, 0, 0, 0)
+  await x11.settle()
+  await assert.rejects(desktop.input.typeText('w'), /holding a key/)
+  FakeInput(KEY_RELEASE, CONTROL, 0, 0, 0, 0)
+  await x11.settle()
   assert.equal(await save(), 'Dear Ada')
 })
 

@@ -11,7 +11,6 @@ const CHARACTER_MS = 8
 const LOCK_MASK = 2
 /** Shift, Control, Alt and Super. */
 const HELD_MASK = 1 | 4 | 8 | 64
-/** A key may be stuck. */
 const MAX_HELD_MS = 1_000
 const LAST_OF_LATIN = 0xff
 const FIRST_FUNCTION = 0xfe00
@@ -92,12 +91,14 @@ export class Keyboard {
   async type(text: string, signal: AbortSignal): Promise<void> {
     let heldMs = 0
     const symbols = [...text.replaceAll('\r\n', '\n')].flatMap((character) => symbolOf(character) ?? [])
-    await this.#withoutCapsLock(async () => {
+    const typing = this.#withoutCapsLock(async () => {
       for (let start = 0; start < symbols.length && !signal.aborted; ) {
         const { keys, end } = await this.#findKeys(symbols, start)
         for (const symbol of symbols.slice(start, end)) {
           // With the user's Control a letter would be a command, such as to close the program.
-          while (heldMs < MAX_HELD_MS && (await this.#readModifiers()) & HELD_MASK) {
+          while ((await this.#readModifiers()) & HELD_MASK) {
+            if (heldMs >= MAX_HELD_MS)
+              throw new Error('The user is holding a key down, and the text has not been typed to its end.')
             await wait(CHARACTER_MS)
             heldMs += CHARACTER_MS
           }
@@ -108,7 +109,7 @@ export class Keyboard {
         start = end
       }
     })
-    await this.#finish()
+    await typing.finally(() => this.#finish())
   }
 
   /** Modifiers first. */
