@@ -92,6 +92,7 @@ async function useMarketplace(page: Page) {
     }
     port2.postMessage(0)
   }`)
+  await page.locator('.kit-popover-footer button').waitFor()
   const longestPause = async () => medianOf([Math.max(...(await page.evaluate<number[]>('pauses.splice(0)')))])
   const shown = await page.evaluate<number>(`new Promise((resolve) => {
     const startedAt = performance.now()
