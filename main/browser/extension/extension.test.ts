@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
@@ -182,4 +182,11 @@ test('browsers may start the app for its own extension alone, whatever its path'
   writeFileSync(manifest, '{')
   files.installNativeHostManifests()
   assert.doesNotThrow(() => JSON.parse(readFileSync(manifest, 'utf8')))
+})
+
+test('the extension looks at each of its files for an update', () => {
+  const folder = join(import.meta.dirname, '../../../resources/chrome-extension/tarvio-browser')
+  const [list] = readFileSync(join(folder, 'updates.js'), 'utf8').split(']')
+  const looked = Array.from(list!.matchAll(/'(.+)'/g), ([, name]) => name)
+  assert.deepEqual(looked.sort(), readdirSync(folder).sort())
 })
