@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { withTexts } from './text-stream.ts'
+import { asStream, withTexts } from './text-stream.ts'
 
 const lineOf = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\r\n\r\n`
 
@@ -17,4 +17,9 @@ test('calls that a model makes at once are told apart also where all have one in
   const answer = withTexts(new Response(sent.map((tool_calls) => lineOf({ tool_calls })).join('')))
   const expected = [[call(0, 'a', '{"at":1}')], [call(1, 'b', '{"at":2}')]]
   assert.equal(await answer.text(), expected.map((tool_calls) => lineOf({ tool_calls })).join(''))
+})
+
+test('a stream that its service calls JSON stays one', async () => {
+  const sent = `${lineOf({ content: 'Two ' })}${lineOf({ content: 'roses' })}data: [DONE]`
+  assert.equal(await (await asStream(new Response(sent))).text(), sent)
 })

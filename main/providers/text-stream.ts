@@ -48,14 +48,16 @@ function putInOrder(sent: unknown, calls: StreamedToolCalls) {
   Object.assign(sent, { index, id, function: { ...(piece.name && { name: piece.name }), arguments: text } })
 }
 
-/** Some services, and some that stand between, answer whole although a stream was asked for. */
+/** Some services, and some that stand between, answer whole although a stream was asked for. Others stream, and call it JSON. */
 export async function asStream(answer: Response): Promise<Response> {
-  const whole = parseJson(await answer.text())
-  const { choices, error } = isRecord(whole) ? whole : {}
+  const headers = { 'content-type': 'text/event-stream' }
+  const text = await answer.text()
+  const whole = parseJson(text)
+  if (!isRecord(whole)) return new Response(text, { headers })
+  const { choices, error } = whole
   const asDeltas = Array.isArray(choices)
     ? choices.filter(isRecord).map(({ message, ...choice }) => ({ ...choice, delta: message }))
     : undefined
-  const chunk = (asDeltas || error) && JSON.stringify({ ...(whole as object), choices: asDeltas })
-  const headers = { 'content-type': 'text/event-stream' }
+  const chunk = (asDeltas || error) && JSON.stringify({ ...whole, choices: asDeltas })
   return new Response(chunk ? `data: ${chunk}\n\ndata: [DONE]\n\n` : '', { headers })
 }
