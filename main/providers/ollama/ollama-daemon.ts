@@ -90,6 +90,7 @@ export class OllamaDaemon {
 
   /** Does nothing to one that the app has not started. */
   async restartOwnDaemon(): Promise<void> {
+    await this.#starting // ended in the middle, it would be waited for in vain
     const daemon = this.#process
     if (!daemon) return
     const ended = once(daemon, 'exit')

@@ -61,8 +61,12 @@ test('where none runs one is started, however many ask for it, started anew for 
     `echo "$1 as $$"; touch "$HOME/up"; trap 'rm "$HOME/up"; trap - TERM; kill $$' TERM; while :; do sleep 0.05; done`,
   )
   assert.deepEqual(await Promise.all([daemon.ensureOllamaDaemon(), daemon.ensureOllamaDaemon()]), [true, true])
-  await daemon.restartOwnDaemon()
-  assert.match(readFileSync(inHome('debug.log'), 'utf8'), /^serve as (\d+)\nserve as (?!\1)\d+\n$/)
+  const starts = () => readFileSync(inHome('debug.log'), 'utf8').match(/^serve as \d+$/gm) ?? []
+  const restart = daemon.restartOwnDaemon()
+  while (starts().length < 2) await new Promise((done) => setTimeout(done, 5))
+  await Promise.all([restart, daemon.restartOwnDaemon()]) // the user types on
+  assert.equal(new Set(starts()).size, 3)
+  assert.ok(existsSync(inHome('up')))
   daemon.stopOllamaDaemon()
   while (log.at(-1) === 'sending SIGTERM...') await new Promise((done) => setTimeout(done, 5))
   assert.equal(log.at(-1), 'process exited (code=null, signal=SIGTERM)')
