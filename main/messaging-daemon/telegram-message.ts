@@ -40,7 +40,8 @@ export function readTelegramMessages(messages: unknown[], bot: TelegramBot): Inb
     const { sentAt = 0, threadKey, person } = message
     const writer = `${threadKey} ${person.id}`
     const long = longTexts.get(writer)
-    const first = album ? albums.get(album) : long && sentAt - long.endsAt <= MAX_BETWEEN_PARTS_MS && long.first
+    const before = album ? albums.get(album) : long && sentAt - long.endsAt <= MAX_BETWEEN_PARTS_MS && long.first
+    const first = before && before.sourceId !== message.sourceId && before // or it was edited twice
     longTexts.delete(writer)
     if (!album && isFirstPart(given)) longTexts.set(writer, { first: first || message, endsAt: sentAt })
     if (!first) {
