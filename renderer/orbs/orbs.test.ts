@@ -171,6 +171,15 @@ test('a page that is loaded anew takes over the orb that is being written', asyn
   assert.deepEqual(shown(), ['user: A clock'])
 })
 
+test('whoever chooses another mode after "Build your own" is back where they were', () => {
+  const { store } = openOverlay()
+  const { setChatMode, buildYourOwn, endOrbWish } = store.getState()
+  setChatMode('code')
+  buildYourOwn()
+  endOrbWish()
+  assert.equal(store.getState().chatMode, 'code')
+})
+
 test('a stopped wish comes to nothing, and a failed one can be told again', async () => {
   const { store, link, shown, tab, sentOn } = openOverlay({ 'tarvio:stop-tab': undefined })
   await store.getState().buildOrb()

@@ -246,11 +246,12 @@ function idFor({ id, name }: OrbManifest): string {
 
 function endOrbWish(access: SessionAccess, tabId: string) {
   const { activeTabId, chatMode, setChatMode } = access.getState()
-  const { chatModeBeforeOrb = 'chat', lastHandledChatMode } = findTab(access, tabId) ?? {}
-  changeTab(access, tabId, () => ({ orbWishAfter: undefined }))
-  if (lastHandledChatMode !== 'build') return // the user has chosen another since
-  changeTab(access, tabId, () => ({ lastHandledChatMode: chatModeBeforeOrb }))
-  if (tabId === activeTabId && chatMode === 'build') setChatMode(chatModeBeforeOrb)
+  const chatModeBefore = findTab(access, tabId)?.chatModeBeforeOrb ?? 'chat'
+  changeTab(access, tabId, ({ lastHandledChatMode }) => ({
+    orbWishAfter: undefined,
+    ...(lastHandledChatMode === 'build' && { lastHandledChatMode: chatModeBefore }), // or the user has chosen another since
+  }))
+  if (tabId === activeTabId && chatMode === 'build') setChatMode(chatModeBefore)
 }
 
 /** In place of the chat card: both do not fit into the window. */

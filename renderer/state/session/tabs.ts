@@ -180,7 +180,12 @@ export function createTabActions(
       prewarmActiveTabBackend()
     },
     buildYourOwn() {
-      setState({ ...CLOSED_PANEL_STATE, isExpanded: true, chatMode: 'build' })
+      const { chatMode } = getState()
+      changeActiveTab(access, () => (chatMode === 'build' ? {} : { chatModeBeforeOrb: chatMode }), {
+        ...CLOSED_PANEL_STATE,
+        isExpanded: true,
+        chatMode: 'build',
+      })
       withoutWaiting(tarvio.setChatMode('build'))
     },
     setPreferredModel(preferredModel) {
