@@ -171,6 +171,23 @@ test('a page that is loaded anew takes over the orb that is being written', asyn
   assert.deepEqual(shown(), ['user: A clock'])
 })
 
+test('an orb that is taken over stays with its tab, whatever the user looks at meanwhile', async () => {
+  const { store, link, tab } = openOverlay({
+    'tarvio:list-orb-orders': [{ tabId: 'earlier', conversation: [] }],
+    'tarvio:chat-get-conversation': { title: 'A clock' },
+    'tarvio:tab-health': { tabs: [{ tabId: 'earlier', alive: false }] },
+  })
+  const { id } = tab()
+  link.answer('tarvio:load-session', () => {
+    if (tab().id === 'earlier') store.getState().selectTab(id)
+    return []
+  })
+  await store.getState().reopenOrbOrders()
+  assert.deepEqual([tab().id, store.getState().chatMode], [id, 'chat'])
+  store.getState().selectTab('earlier')
+  assert.equal(store.getState().chatMode, 'build')
+})
+
 test('whoever chooses another mode after "Build your own" is back where they were', () => {
   const { store } = openOverlay()
   const { setChatMode, buildYourOwn, endOrbWish } = store.getState()

@@ -57,8 +57,8 @@ export function createOrbBuilding(access: SessionAccess, { tarvio, sendOrbWish }
         const stored = await answerOf(tarvio.chatGetConversation(tabId))
         if (!stored) continue
         await getState().resumeSession(tabId, stored.title, stored.folder)
-        getState().setChatMode('build')
-        changeTab(access, tabId, () => ({ status: 'connecting', orbWishAfter: null }))
+        changeTab(access, tabId, () => ({ status: 'connecting', orbWishAfter: null, lastHandledChatMode: 'build' }))
+        if (getState().activeTabId === tabId) getState().setChatMode('build') // others are reopened at the same time
         const before = findTab(access, tabId)
         const message = before?.messages.findLast(({ role }) => role === 'user')
         if (before && message) void sendOrbWish({ before, message }, conversation)
