@@ -47,7 +47,7 @@ test('a command answers what it printed and how it ended', async (t) => {
     assert.partialDeepStrictEqual(JSON.parse(answer), outcome)
   }
   const tab = { ...turn, session: { ...turn.session, projectPath: '~/sub' } }
-  assert.partialDeepStrictEqual(await execute_command({ command: 'pwd' }, tab), { cwd: join(device.homeFolder, 'sub') })
+  assert.partialDeepStrictEqual(await execute_command({ command: 'pwd' }, tab), { cwd: device.homeFolder })
 })
 
 test('at its time limit and at a stop a command ends with all that it has started', async (t) => {

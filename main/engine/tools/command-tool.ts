@@ -20,7 +20,7 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
       if (!command) return { success: false, error: 'No command provided' }
       if (isRefusedCommand(command)) return { success: false, error: REFUSAL, command, blocked: true }
 
-      const cwd = expandPath(textOf(args['working_directory']) || '.', homeFolder, turn)
+      const cwd = expandPath(textOf(args['working_directory']) || '~', homeFolder, turn)
       const seconds = Math.min(positiveNumberOf(args['timeout'], USUAL_TIMEOUT_SECONDS), MAX_TIMEOUT_SECONDS)
       const { output, errors, exitCode, failure } = await captureCommand(command, {
         folder: cwd,

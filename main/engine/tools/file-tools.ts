@@ -51,7 +51,7 @@ export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
     }),
     async list_files({ path, show_hidden: showHidden }, turn) {
       try {
-        return await listFolder(pathOf(path, turn) || pathOf('.', turn), Boolean(showHidden))
+        return await listFolder(pathOf(path, turn) || homeFolder, Boolean(showHidden))
       } catch (error) {
         return { error: errorMessage(error) }
       }

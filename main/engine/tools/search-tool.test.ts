@@ -45,5 +45,8 @@ test("a relative folder is one of the tab's, whatever it is called", async (t) =
     directory: join(projectPath, '-delete'),
     results: [join(projectPath, '-delete', 'report')],
   })
-  assert.partialDeepStrictEqual(await search_files({ query: 'report' }, tab), { directory: projectPath, count: 1 })
+  assert.partialDeepStrictEqual(await search_files({ query: 'report' }, tab), {
+    directory: device.homeFolder,
+    count: 1,
+  })
 })

@@ -17,7 +17,7 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
     /** A search that takes too long answers what it has found until then. */
     async search_files(args, turn) {
       const query = textOf(args['query'])
-      const directory = findWrittenName(expandPath(textOf(args['directory']) || '.', homeFolder, turn))
+      const directory = findWrittenName(expandPath(textOf(args['directory']) || '~', homeFolder, turn))
       // "-H" goes into the directory when it is a link, as Documents is where it lies on another disk.
       const search = ['-H', directory, '-maxdepth', MAX_DEPTH]
       // "*.pdf" is meant as it stands, but "[2024]" is a part of a name.

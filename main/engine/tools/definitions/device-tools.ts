@@ -27,10 +27,7 @@ export const DEVICE_TOOLS = {
       "Runs a shell command or script on the user's computer: installs, scripts, git, builds, services, system information. Always explain what you're about to run BEFORE executing. When the command could be destructive (rm, delete, format, drop), ask the user to confirm it first.",
     parameters: {
       command: { type: 'string', description: 'The shell command.' },
-      working_directory: {
-        type: 'string',
-        description: 'Folder to run it in; by default the working directory of this chat.',
-      },
+      working_directory: { type: 'string', description: "Folder to run it in; by default the user's home directory." },
       timeout: { type: 'number', description: 'Seconds after which it is stopped: by default 30, at most 300.' },
     },
     required: ['command'],
@@ -54,7 +51,7 @@ export const DEVICE_TOOLS = {
   list_files: {
     description: 'Lists the files and folders of a directory.',
     parameters: {
-      path: { type: 'string', description: 'The directory; by default the working directory of this chat.' },
+      path: { type: 'string', description: 'The directory; by default the home directory.' },
       show_hidden: { type: 'boolean', description: 'Also lists hidden files.' },
     },
   },
@@ -62,7 +59,7 @@ export const DEVICE_TOOLS = {
     description: 'Finds files by name below a directory.',
     parameters: {
       query: { type: 'string', description: 'The file name or a part of it.' },
-      directory: { type: 'string', description: 'Where to search; by default the working directory of this chat.' },
+      directory: { type: 'string', description: 'Where to search; by default the home directory.' },
     },
     required: ['query'],
   },
