@@ -123,7 +123,7 @@ export class FileWatches {
   }
 
   stopAll(): void {
-    for (const agentId of [...this.#watches.keys()]) this.stopWatchesOf(agentId)
+    for (const agentId of [...this.#registered.keys()]) this.stopWatchesOf(agentId)
   }
 
   /** A file is watched through its folder: the watch of the file itself ends with the first editor that replaces it. */
