@@ -52,14 +52,8 @@ export async function combineAgentRows(own: AgentSyncRow, other: AgentSyncRow, s
 const listDigests = (digest: string) => digest.split(' ')
 
 /** The last part is all that stands in no other. */
-function splitRow({
-  agent_id: _id,
-  created_at: _made,
-  updated_at: _changed,
-  config,
-  ...columns
-}: AgentSyncRow): Fields[] {
-  const fields: Fields = { ...readConfig(config), ...columns }
+function splitRow({ name, role, system_prompt, model, permissions, deleted_at, config }: AgentSyncRow): Fields[] {
+  const fields: Fields = { ...readConfig(config), name, role, system_prompt, model, permissions, deleted_at }
   const named = PARTS.flat()
   const others = Object.keys(fields).filter((field) => !named.includes(field))
   return [...PARTS, others.sort()].map((part) =>
