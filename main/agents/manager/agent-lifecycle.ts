@@ -7,6 +7,7 @@ import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import { forgetHired } from './messaging/sub-agents.ts'
+import type { UserInbox } from './messaging/user-inbox.ts'
 import type { UserMessages } from './messaging/user-messages.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
 import { isAgentId } from './record/agent-ids.ts'
@@ -24,6 +25,7 @@ type Dependencies = {
   statusRows: StatusRows
   pipeline: RunPipeline
   records: () => AgentRecords
+  userInbox: () => UserInbox
   userMessages: () => UserMessages
   openAgent: (config: AgentConfig, agentDir: string) => LoadedAgent
   ensureRuntime: (agent: LoadedAgent) => void
@@ -181,7 +183,7 @@ export class AgentLifecycle {
   /** Goes on to its end whatever fails: nothing of the agent shall be left. Waits for nothing, so that its one push is its own. */
   deleteAgent(agentId: string): void {
     if (!isAgentId(agentId)) return
-    const { services, agents, statusRows, pipeline, records } = this.#dependencies
+    const { services, agents, statusRows, pipeline, records, userInbox } = this.#dependencies
     const { agentSections, agentDeliveries, organisationMemories, accounts, others } = services
     const step = (name: string, run: () => unknown) => this.#try(`[deleteAgent] ${name} failed for ${agentId}`, run)
     const agent = agents.get(agentId)
@@ -197,6 +199,7 @@ export class AgentLifecycle {
     })
     step('channelSeeder.onAgentDeleted', () => others().channelSeeder.onAgentDeleted(agentId))
     step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
+    step('userInbox.forget', () => userInbox().forget(agentId))
     if (agent) {
       const folder = agent.agentDir
       step('telling the cloud of its notes', () => services.memorySync.folderDeleted(join(folder, 'memory')))

@@ -410,7 +410,9 @@ test('the later change wins between this device and the cloud, and the agent wor
   assert.equal((await manager.executeAgent('new', 'x')).output, 'Sings')
   assert.equal(office.read('new', 'config.json').budget.perDayTokens, 200_000)
   assert.deepEqual(inChannels, ['new'])
+  manager.tellUser('new', 'Shall I sing?')
   records.applyAgentFromCloud({ agent_id: 'new', deleted_at: 9 })
+  assert.deepEqual(office.read('', 'user-inbox.json'), [])
   records.applyAgentFromCloud({ agent_id: 'gone', deleted_at: 9 })
   assert.deepEqual(
     [office.exists('new'), office.pushed.some(({ channel }) => channel.startsWith('sync:'))],

@@ -109,6 +109,7 @@ export class AgentManager {
       ...parts,
       pipeline: this.#pipeline,
       records: () => this.records,
+      userInbox: () => this.userInbox,
       userMessages: () => this.userMessages,
       ensureRuntime: (agent) => this.#ensureRuntime(agent),
     })
@@ -239,7 +240,6 @@ export class AgentManager {
 
   deleteAgent(agentId: string): void {
     this.#lifecycle.deleteAgent(agentId)
-    this.userInbox.forget(agentId)
   }
 
   /** Only one agent waits for it. */
