@@ -44,7 +44,7 @@ async function takesPort(server: Dependencies['externalBridgeServer']): Promise<
 
 async function ensureDaemonForAccounts({ messagingDaemon, externalChannels, programs, log }: Dependencies) {
   if (!externalChannels.hasExternalChannelAccounts()) return
-  await programs.takeSettingsOfTerminal() // it keeps the proxy with which it starts
+  await programs.takeSettingsOfTerminal() // the services are reached through its proxy
   log('[external-bridge] ensuring daemon for configured external-channel accounts')
   const answer = await messagingDaemon.ensureDaemon('external-bridge:auto-respawn')
   if (!answer.ok) log(`[external-bridge] daemon ensure failed: ${answer.error}`)

@@ -246,7 +246,7 @@ function startDesktop(frame: Frame, services: Services) {
       logMain('[daemon:boot] skipped — no external-channel accounts configured')
       return
     }
-    await services.programs.takeSettingsOfTerminal() // it keeps the proxy with which it starts
+    await services.programs.takeSettingsOfTerminal() // the services are reached through its proxy
     messagingDaemon.startDaemonSupervisor()
     const answer = await messagingDaemon.ensureDaemon('boot')
     if (!answer.ok) logMain(`[daemon:boot] failed: ${answer.error}`)
