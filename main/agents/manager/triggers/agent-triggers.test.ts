@@ -255,6 +255,7 @@ test('files start runs when they have arrived whole; what is deleted starts none
   writeFileSync(join(inbox, 'notes.txt'), '')
   writeFileSync(join(inbox, 'new.PDF'), '')
   writeFileSync(join(inbox, 'table.csv'), 'a')
+  for (const name of ['._new.pdf', '~$table.csv']) writeFileSync(join(inbox, name), 'of a program')
   // As an editor saves.
   for (const text of ['two', 'three']) {
     writeFileSync(`${note}.new`, text)

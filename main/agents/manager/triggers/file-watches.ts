@@ -10,7 +10,12 @@ import type { TriggerRunRequest } from './trigger-run-request.ts'
 
 /** A download or a copy takes its time, and editors write a file in several steps. */
 const SETTLED_AFTER_MS = 1_000
+/** A slow drive or network pauses in the middle of a file. */
+const SETTLED_AFTER_GROWTH_MS = 5_000
 const CHECK_INTERVAL_MS = 400
+/** What programs put beside files for themselves: hidden ones, locks of open documents, downloads under way. */
+const OF_PROGRAMS = /^(\.|~\$)|\.(crdownload|opdownload|part|partial)$/i
+const DOWNLOAD_PAUSE_MS = 60_000
 /** A watch ends with its folder. After this time, one that was made anew or is on a drive that came back is found. */
 const LOOK_INTERVAL_MS = 5_000
 
@@ -155,18 +160,23 @@ export class FileWatches {
     const isFile = fileName !== undefined
     const name = reportedName ?? fileName
     if (!name || (isFile ? name !== fileName : eventType !== 'rename')) return
-    if (!endings.some((ending) => name.toLowerCase().endsWith(ending))) return // scanners write "SCAN1.PDF"
+    const smallName = name.toLowerCase() // scanners write "SCAN1.PDF"
+    if (!endings.some((ending) => smallName.endsWith(ending))) return
+    if (!isFile && OF_PROGRAMS.test(name) && !endings.includes(smallName)) return
     const targetPath = isFile ? resolvedPath : join(resolvedPath, name)
     if (unsettled.has(targetPath)) return
     let state = readState(targetPath)
     let stillSince = performance.now()
+    let settledAfterMs = SETTLED_AFTER_MS
     const check = () => {
       const current = readState(targetPath)
       if (current.fileMtimeMs !== state.fileMtimeMs || current.fileSize !== state.fileSize) {
         state = current
         stillSince = performance.now()
+        if (!isFile) settledAfterMs = SETTLED_AFTER_GROWTH_MS
       }
-      if (performance.now() - stillSince < SETTLED_AFTER_MS) return
+      if (performance.now() - stillSince < settledAfterMs) return
+      if (!isFile && state.fileSize === 0 && hasDownload(watch.folder)) return
       clearInterval(unsettled.get(targetPath))
       unsettled.delete(targetPath)
       // What was deleted, or has only passed through the folder, is no new file.
@@ -219,6 +229,16 @@ function readState(path: string): FileState {
     return { fileExists: true, fileMtimeMs: Math.round(mtimeMs), fileSize: size }
   } catch {
     return { fileExists: false }
+  }
+}
+
+/** Firefox keeps the place of a download with an empty file of its name. What a crash has left is no download. */
+function hasDownload(folder: string): boolean {
+  const isRecent = (name: string) => Date.now() - statSync(join(folder, name)).mtimeMs < DOWNLOAD_PAUSE_MS
+  try {
+    return readdirSync(folder).some((name) => name.endsWith('.part') && isRecent(name))
+  } catch {
+    return true // it has just come to its end
   }
 }
 
