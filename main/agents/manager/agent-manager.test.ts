@@ -534,3 +534,22 @@ test('a manager hands out work in groups of five, and nobody waits for who waits
     /"none" not found/,
   )
 })
+
+test('Stop holds on all computers of the user, until they give the agent work on one of them', async (t) => {
+  const [here, there] = [0, 1].map(() => createTestManager(t, () => ({ output: 'ok' })))
+  for (const { store } of [here!, there!]) store({ id: 'ann', schedule: '0 9 * * *', updatedAt: 5 })
+  await Promise.all([here!.manager.loadAll(), there!.manager.loadAll()])
+  const statusThere = () => {
+    const [push] = here!.pushed.splice(0).filter(({ channel }) => channel === 'sync:push-agent')
+    there!.manager.records.applyAgentFromCloud(push?.args[0] && (push.args[0] as { agent: AgentSyncRow }).agent)
+    return there!.manager.getAgentConfig('ann')!.status
+  }
+  here!.manager.stopAgent('ann')
+  assert.equal(statusThere(), 'stopped')
+  await here!.manager.executeAgent('ann', 'Water')
+  assert.equal(statusThere(), 'idle')
+  assert.deepEqual(
+    there!.pushed.filter(({ channel }) => channel === 'sync:push-agent'),
+    [],
+  )
+})

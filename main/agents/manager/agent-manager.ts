@@ -92,7 +92,10 @@ export class AgentManager {
       agents,
       runAgentTask: (agent, ...run) =>
         runTasks.runAgentTask(agent, ...run).finally(() => this.waits.endAllOf(agent.config.id)),
-      startTriggers: (agent) => this.#lifecycle.startTriggers(agent),
+      startTriggers: (agent) => {
+        this.#lifecycle.startTriggers(agent)
+        this.records.saveForAllDevices(agent)
+      },
       ensureReviewRequestMadeDecision: async (agent, job, result) =>
         agentDeliveries.ensureReviewRequestMadeDecision(agent.config.id, job, result),
       notifyRunEnded: (event) =>
@@ -221,6 +224,11 @@ export class AgentManager {
     )
   }
 
+  /** Its runs begin once the user has unlocked the keys of the models. */
+  waitsForKeys(agent: LoadedAgent): boolean {
+    return this.#pipeline.waitsForKeys(agent)
+  }
+
   executeParallel(supervisorId: string, tasks: readonly ParallelTask[]) {
     return executeParallel(supervisorId, tasks, {
       ...this.#services,
@@ -234,8 +242,11 @@ export class AgentManager {
     return this.agents.get(agentId)?.ledger.list(limit) ?? []
   }
 
+  /** On all computers of the user: the others would go on with its schedule. */
   stopAgent(agentId: string): void {
     this.#lifecycle.stopAgent(agentId)
+    const agent = this.agents.get(agentId)
+    if (agent) this.records.saveForAllDevices(agent)
   }
 
   deleteAgent(agentId: string): void {

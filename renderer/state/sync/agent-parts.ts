@@ -9,6 +9,7 @@ const PARTS = [
   ['model', 'adapterType'],
   ['orgId', 'divisionId', 'departmentId', 'sectionId'],
   ['schedule', 'triggers', 'frequencyMode', 'cronPaused'],
+  ['isStopped'],
 ]
 
 type Fields = Record<string, unknown>

@@ -93,11 +93,15 @@ export class RunPipeline {
 
   /** Works off the agent's queue, unless that is being done already. */
   processRunQueue(agent: LoadedAgent): void {
-    const { adapterType = 'openai_inprocess' } = agent.config
-    if (this.#atWork.has(agent) || (this.waitsForModels && adapterType === 'openai_inprocess')) return
+    if (this.#atWork.has(agent) || this.waitsForKeys(agent)) return
     this.#processJobs(agent).catch((error) =>
       this.#dependencies.log(`[run-queue] Processor failed for ${agent.config.id}: ${errorMessage(error)}`),
     )
+  }
+
+  /** A coding CLI has its own. */
+  waitsForKeys({ config: { adapterType = 'openai_inprocess' } }: LoadedAgent): boolean {
+    return this.waitsForModels && adapterType === 'openai_inprocess'
   }
 
   /** Runs that still wait are not done, and say why. Answers how many there were. */

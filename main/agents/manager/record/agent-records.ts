@@ -23,6 +23,7 @@ import {
   nextChangeTime,
   noteElsewhere,
   PLACE_FIELDS,
+  saysStopped,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
 import { applyAgentProviderPolicy, chooseWay } from './provider-policy.ts'
@@ -39,7 +40,7 @@ type Dependencies = {
   openAgent: (config: AgentConfig, agentDir: string) => LoadedAgent
   /** Gives it its runtime. */
   start: (agent: LoadedAgent) => void
-  lifecycle: Pick<AgentLifecycle, 'changeSchedule' | 'registerTriggers' | 'deleteAgent'>
+  lifecycle: Pick<AgentLifecycle, 'changeSchedule' | 'registerTriggers' | 'startTriggers' | 'stopAgent' | 'deleteAgent'>
 }
 
 export type AgentDetails = {
@@ -190,6 +191,10 @@ export class AgentRecords {
   saveMoved(agentId: string): void {
     const agent = this.#dependencies.agents.require(agentId)
     noteElsewhere(agent.config, PLACE_FIELDS, null)
+    this.saveForAllDevices(agent)
+  }
+
+  saveForAllDevices(agent: LoadedAgent): void {
     agent.config.updatedAt = nextChangeTime(agent.config, this.#dependencies.services.now())
     agent.save()
     this.broadcastAgentSyncPush(agent.config, 'update')
@@ -321,7 +326,10 @@ export class AgentRecords {
     if (rowChangedAt <= changedAt) return { ok: true, applied: false }
     if (!agent) this.#addFromCloud(id, row)
     else if (wasSentFromHere) agent.config.updatedAt = rowChangedAt
-    else this.#changeFromCloud(agent.config, row)
+    else {
+      this.#changeFromCloud(agent.config, row)
+      this.#stopOrGoOn(agent, saysStopped(row))
+    }
     if (agent) {
       agent.save()
       statusRows.noteChange(agent)
@@ -343,6 +351,16 @@ export class AgentRecords {
     if (config.schedule !== schedule) lifecycle.changeSchedule(config)
     lifecycle.registerTriggers(config)
     if (config.cronPaused) this.#settleRest(config)
+  }
+
+  #stopOrGoOn(agent: LoadedAgent, isStopped: boolean | undefined) {
+    const { config } = agent
+    const { lifecycle } = this.#dependencies
+    const wasStopped = config.status === 'stopped'
+    if (isStopped && !wasStopped) lifecycle.stopAgent(config.id)
+    if (isStopped !== false || !wasStopped) return
+    config.status = 'idle'
+    lifecycle.startTriggers(agent)
   }
 
   /** Organisations have no copy in the cloud, so another device may know parts of one that do not exist here. */

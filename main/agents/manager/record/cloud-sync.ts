@@ -64,7 +64,7 @@ export function agentToSyncRow(here: AgentConfig, op: 'create' | 'update' | 'del
       ...Object.fromEntries(CLEARABLE.map((field) => [field, config[field] ?? ''])),
       ...(limitsTools(config.tools) && { tools: config.tools }),
       perDayTokens: config.budget.perDayTokens,
-      ...(config.status === 'stopped' && { isStopped: true }),
+      isStopped: config.status === 'stopped',
     }),
     created_at: config.createdAt || now,
     updated_at: isDeleted ? nextChangeTime(config, now) : config.updatedAt || now,
@@ -99,7 +99,7 @@ export function createDefaultRecord(
   now: number,
 ): AgentConfig {
   const { name, role, model, created_at: createdAt } = row
-  const { perDayTokens, isStopped } = readRecord(row.config) ?? {}
+  const { perDayTokens } = readRecord(row.config) ?? {}
   return {
     id,
     name: isText(name) ? name : id,
@@ -110,7 +110,7 @@ export function createDefaultRecord(
     triggers: [],
     tools: { allow: [], deny: [], requireApproval: [] },
     budget: createBudget(now, isNumber(perDayTokens) ? perDayTokens : undefined),
-    status: isStopped === true ? 'stopped' : 'created',
+    status: saysStopped(row) ? 'stopped' : 'created',
     createdAt: isNumber(createdAt) ? createdAt : now,
     failCount: 0,
     category: 'General',
@@ -131,6 +131,12 @@ export function createDefaultRecord(
       approvalRequired: false,
     },
   }
+}
+
+/** Whether the user has stopped the agent; undefined where the row does not say. */
+export function saysStopped(row: Record<string, unknown>): boolean | undefined {
+  const isStopped = readRecord(row.config)?.isStopped
+  return isBoolean(isStopped) ? isStopped : undefined
 }
 
 /** Notes what these fields are on the user's other devices, or with null that they are the same here. */

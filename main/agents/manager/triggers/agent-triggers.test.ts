@@ -17,11 +17,16 @@ const NOON = new Date(2027, 0, 4, 12, 0, 30).getTime()
 
 type Work = Parameters<typeof createTestManager>[1]
 
-async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: string })[], work?: Work) {
+async function openOffice(
+  t: TestContext,
+  agents: (Partial<AgentConfig> & { id: string })[],
+  work?: Work,
+  keysUnlocked?: Promise<void>,
+) {
   const office = createTestManager(t, work ?? (() => ({ output: 'Done' })))
   for (const agent of agents) office.store(agent)
   const { manager } = office
-  await manager.loadAll()
+  await manager.loadAll(keysUnlocked)
   const tasks: AgentActiveTask[] = []
   const budget = { withinBudget: true }
   const begunElsewhere: number[] = []
@@ -116,6 +121,16 @@ test('an agent begins on time where it was made, elsewhere when nobody else has,
   await assert.rejects(runs.follow('come', Promise.reject(new Error('No program'))))
   await turn()
   assert.deepEqual(told, ['made', 'come'])
+})
+
+test('while the keys are locked, a scheduled run is left to the other computers, unless the agent was made here', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
+  const schedule = '* * * * *'
+  const agents = [{ id: 'made' }, { id: 'come', isFromElsewhere: true }]
+  const { triggers, office } = await openOffice(t, agents, undefined, new Promise(() => {}))
+  for (const { id } of agents) triggers.startCron(id, schedule)
+  await pass(t, MINUTE)
+  assert.deepEqual([office.exists('made', 'last-run.txt'), office.exists('come', 'last-run.txt')], [true, false])
 })
 
 test('a schedule holds when the clock of the computer is put right', (t) => {

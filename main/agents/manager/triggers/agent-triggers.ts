@@ -33,7 +33,7 @@ const USUAL_COLOR = '#9c9a92'
 const MAX_FILE_RUNS_AT_ONCE = 100
 
 type Dependencies = {
-  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
+  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'waitsForKeys' | 'wakeAgentFromIpc' | 'whenLoaded'>
   agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasks' | 'listActiveTasksForAgent'>
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
@@ -103,7 +103,8 @@ export class AgentTriggers {
     const { agentManager, runsElsewhere, broadcastToWindows, now, log } = this.#dependencies
     const agent = this.#findReady(agentId)
     if (!agent) return
-    const { name, color } = agent.config
+    const { name, color, isFromElsewhere } = agent.config
+    if (isFromElsewhere && agentManager.waitsForKeys(agent)) return // others can begin; later it is caught up
     const slot = new MissedSlots(now()).find(expression, 0) ?? now()
     const isFirst = await runsElsewhere.isFirst(agent.config, slot)
     // Meanwhile it may have been stopped or deleted, or got another schedule, here or there.
