@@ -2,7 +2,10 @@ export type ModelKind = 'chat' | 'embedding' | 'image' | 'video' | 'audio' | 'ot
 
 /** The first pattern that matches decides. `other` are models for special purposes. */
 const KIND_PATTERNS: readonly (readonly [ModelKind, RegExp])[] = [
-  ['other', /computer-use|-cua|robotics|-(er|live)(-|$)|customtools|moderation|^deep-research(-|$)|^content-filter/],
+  [
+    'other',
+    /computer-use|-cua|robotics|-(er|live)(-|$)|customtools|moderation|^(o\d-(mini-)?)?deep-research(-|$)|^content-filter/,
+  ],
   ['embedding', /^(text|gemini)-embedding|^voyage(-|$)|(^|-)embedding(-|$)/],
   [
     'image',
@@ -11,7 +14,7 @@ const KIND_PATTERNS: readonly (readonly [ModelKind, RegExp])[] = [
   ['video', /^(veo-|sora|runway|pika)|^veo$|-video(-|$)/],
   [
     'audio',
-    /^(whisper|tts-|eleven[_-]|scribe[_-]|audio-|lyria[_-])|^aqa$|-tts|text-to-speech|speech-to-text|audio-2|audio-native|-native-audio|-audio-(preview|latest)/,
+    /^(whisper|tts-|eleven[_-]|scribe[_-]|audio-|lyria[_-])|^aqa$|-tts|text-to-speech|speech-to-text|audio-2|audio-native|-native-audio|-audio-(preview|latest)|^gpt-(audio|realtime)|-realtime-preview|-transcribe/,
   ],
   ['other', /^(text-)?(davinci|curie|babbage|ada)(-\d+)?$|^gpt-3\.5-turbo-instruct/], // they complete texts only
 ]

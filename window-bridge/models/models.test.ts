@@ -44,7 +44,15 @@ test('an id names the kind of its model', () => {
     embedding: ['text-embedding-3-small', 'models/text-embedding-004', 'voyage', 'mistral-embedding-2'],
     image: ['GPT-IMAGE-1', 'gemini-2.5-flash-image-preview', 'dall-e-3', 'flux', 'imagen-4'],
     video: ['veo-3', 'sora-2', 'wan-video'],
-    audio: ['whisper-1', 'gpt-4o-mini-tts', 'gemini-2.5-flash-preview-tts', 'aqa', 'eleven_v3'],
+    audio: [
+      'whisper-1',
+      'gpt-4o-mini-tts',
+      'gemini-2.5-flash-preview-tts',
+      'aqa',
+      'eleven_v3',
+      'gpt-4o-transcribe',
+      'gpt-realtime',
+    ],
     other: [
       '',
       'models/',
@@ -56,6 +64,7 @@ test('an id names the kind of its model', () => {
       'ada',
       'gpt-3.5-turbo-instruct',
       'deep-research-pro',
+      'o3-deep-research',
     ],
   }
   for (const [kind, ofThisKind] of Object.entries(ids)) {

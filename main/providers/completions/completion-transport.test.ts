@@ -101,7 +101,11 @@ const failures: Failure[] = [
     logged: '[providers] user-openai auth failed — disabled until key updated',
   },
   { a: (_call, response) => void response.destroy(), asked: [A, B], outcome: 'from B' },
-  { a: failWith(404), asked: [A], outcome: 'Model "gpt-5.4" doesn\'t exist on OpenAI.' },
+  {
+    a: failWith(404),
+    asked: [A],
+    outcome: 'Model "gpt-5.4" doesn\'t exist on OpenAI, or not for chats. Pick a different model.',
+  },
   { a: failWith(504, 'late'), asked: [A], outcome: '504 late' },
   ...[
     failWith(400, "This model's maximum context length is 8192 tokens."),

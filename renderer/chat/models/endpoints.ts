@@ -4,6 +4,7 @@ import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
 import { IS_MAC } from '../../is-mac.ts'
 import type { AvailableModel } from '../../state/available-models.ts'
+import { compareModels } from '../../state/model-order.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
 
 /** The endpoints that were saved under one name. Each serves one model. */
@@ -14,7 +15,7 @@ export function vendorModels(available: readonly AvailableModel[]): AvailableMod
   return available.filter(({ providerId }) => providerId.startsWith('user-'))
 }
 
-/** In the order in which their first models are listed; the greatest id, mostly the newest model, leads each. */
+/** In the order in which their first models are listed. */
 export function brandsOf(available: readonly AvailableModel[]): Brand[] {
   const shown = available.filter(
     ({ providerId, kind }) => providerId.startsWith('custom-api:') && isChatPickerKind(kind),
@@ -22,7 +23,7 @@ export function brandsOf(available: readonly AvailableModel[]): Brand[] {
   const brands = Map.groupBy(shown, ({ provider }) => provider || 'Custom')
   return Array.from(brands, ([name, models]) => ({
     name,
-    models: models.toSorted((one, other) => other.id.localeCompare(one.id)),
+    models: models.toSorted((one, other) => compareModels(one.id, other.id)),
   }))
 }
 

@@ -11,6 +11,7 @@ const companies: [key: string, brand?: string, host?: string][] = [
   ['sk-x', 'OpenAI', 'api.openai.com'],
   ['AIzax', 'Google', 'generativelanguage.googleapis.com'],
   ['gsk_x', 'Groq', 'api.groq.com'],
+  ['export OPENAI_API_KEY="sk-x"', 'OpenAI', 'api.openai.com'],
   ['SK-x'],
   ['  '],
 ]
@@ -45,7 +46,7 @@ function openDialog(
 
 test('the chat models of a pasted key are saved where they were found, whatever is typed meanwhile', async () => {
   const { saved, connect, get } = openDialog({ models: ['gpt-5.4', 'text-embedding-3-small'] })
-  const connecting = connect({ apiKey: 'sk-x' })
+  const connecting = connect({ apiKey: "'sk-x'" })
   get().edit({ apiKey: 'sk-ant-other' })
   await connecting
   assert.deepEqual(visibleModels(get()), ['gpt-5.4'])
@@ -64,6 +65,23 @@ test('a key that nobody knows is used at the address and under the name that the
   assert.partialDeepStrictEqual(saved, [{ name: 'Home', baseUrl: 'http://127.0.0.1:9/v1', kind: 'embedding' }])
 })
 
+test('the newest usual model is saved first, since it answers where nobody has chosen one', async () => {
+  const lists = [
+    ['codex-mini', 'gpt-3.5-turbo', 'gpt-4.1', 'gpt-5.4', 'gpt-5.10', 'gpt-5.10-pro', 'o4-mini'],
+    ['claude-3-haiku-20240307', 'claude-opus-4-7', 'claude-sonnet-4-20250514', 'claude-sonnet-4-6'],
+    ['models/gemini-2.0-flash', 'models/gemini-2.5-flash', 'models/gemini-2.5-flash-lite', 'models/gemma-3-4b-it'],
+    ['ai21/jamba', 'anthropic/claude-sonnet-4.6', 'openai/gpt-5.4', 'z-ai/glm-5'],
+  ]
+  const first = []
+  for (const models of lists) {
+    const { saved, connect, get } = openDialog({ models })
+    await connect({ apiKey: 'sk-x' })
+    await get().save()
+    first.push(saved[0]?.modelId)
+  }
+  assert.deepEqual(first, ['gpt-5.10', 'claude-sonnet-4-6', 'models/gemini-2.5-flash', 'anthropic/claude-sonnet-4.6'])
+})
+
 const refusedBy = (failure: CustomApiTestResult['failure'], error: string) => ({
   ok: false as const,
   error,
@@ -71,14 +89,14 @@ const refusedBy = (failure: CustomApiTestResult['failure'], error: string) => ({
 })
 
 test('what could not be saved stays selected; an endpoint that is gone is not asked again and again', async () => {
-  const models = ['a', 'b', 'c', 'd']
+  const models = ['d', 'c', 'b', 'a']
   const { saved, connect, get } = openDialog(
     { models },
-    { a: refusedBy('other', 'Unexpected 500'), c: refusedBy('network', 'Could not reach it') },
+    { d: refusedBy('other', 'Unexpected 500'), b: refusedBy('network', 'Could not reach it') },
   )
   await connect({ apiKey: 'sk-x' })
-  assert.partialDeepStrictEqual(await get().save(), { provider: { id: 'b' }, isComplete: false })
-  assert.deepEqual([saved.length, get().selectedModels], [1, ['a', 'c', 'd']])
+  assert.partialDeepStrictEqual(await get().save(), { provider: { id: 'c' }, isComplete: false })
+  assert.deepEqual([saved.length, get().selectedModels], [1, ['d', 'b', 'a']])
   assert.partialDeepStrictEqual(get(), {
     stage: 'pick',
     busy: 'idle',

@@ -9,7 +9,8 @@ import type {
   CustomApiTestResult,
 } from '../../../window-bridge/providers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { detectFromKey } from './detect-from-key.ts'
+import { compareModels } from '../../state/model-order.ts'
+import { detectFromKey, plainKey } from './detect-from-key.ts'
 
 /** What the user types and sets. */
 export type ApiFields = CustomApiDiscovery & {
@@ -107,7 +108,9 @@ export function createAddApi(bridge: Bridge) {
       const { connection, selectedModels } = get()
       if (!connection || !canSave(get())) return { isComplete: false }
       set({ busy: 'saving', error: null })
-      const { provider, left, failed } = await addModels(bridge, connection, effectiveName(get()), selectedModels)
+      // The first one saved answers where nobody has chosen a model.
+      const models = selectedModels.toSorted(compareModels)
+      const { provider, left, failed } = await addModels(bridge, connection, effectiveName(get()), models)
       const error = failed && {
         message: `Could not save: ${failed.error}`,
         advice: adviceAfter(failed.testResult?.failure, get()),
@@ -158,7 +161,8 @@ const notAdded = (reason: unknown): CustomApiAddResult => ({ ok: false, error: e
 
 // ---- what follows from the fields
 
-function effectiveEndpoint({ apiKey, baseUrl, providerType, isAdvanced }: ApiFields): CustomApiDiscovery {
+function effectiveEndpoint({ apiKey: typed, baseUrl, providerType, isAdvanced }: ApiFields): CustomApiDiscovery {
+  const apiKey = plainKey(typed)
   const detected = isAdvanced ? null : detectFromKey(apiKey)
   if (detected) return { apiKey, baseUrl: detected.baseUrl, providerType: detected.providerType }
   return { apiKey, baseUrl: baseUrl.trim(), providerType }

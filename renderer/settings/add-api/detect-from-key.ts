@@ -27,8 +27,15 @@ const KEY_FORMS: readonly [beginning: string, brand: string, baseUrl: string][] 
   ['sk-', 'OpenAI', 'https://api.openai.com/v1'],
 ]
 
-export function detectFromKey(apiKey: string): DetectedProvider | null {
-  const form = KEY_FORMS.find(([beginning]) => apiKey.trim().startsWith(beginning))
+/** Keys are often copied from a settings file or a command, with their name before them and quotes around. */
+export function plainKey(typed: string): string {
+  const value = typed.trim().replace(/^(export\s+)?\w+_(KEY|TOKEN)\s*=\s*/, '')
+  return value.replace(/^(["'`])(.*)\1$/, '$2').trim()
+}
+
+export function detectFromKey(typed: string): DetectedProvider | null {
+  const apiKey = plainKey(typed)
+  const form = KEY_FORMS.find(([beginning]) => apiKey.startsWith(beginning))
   if (!form) return null
   const [, brand, baseUrl] = form
   return { providerType: 'openai-compatible', baseUrl, brand }
