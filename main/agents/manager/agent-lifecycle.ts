@@ -2,6 +2,7 @@
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { writeContinuityLedger } from '../../memory/agents/index.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
@@ -10,6 +11,7 @@ import { forgetHired } from './messaging/sub-agents.ts'
 import type { UserInbox } from './messaging/user-inbox.ts'
 import type { UserMessages } from './messaging/user-messages.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
+import type { RunJob } from './queue/run-job.ts'
 import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
 import { loadAgents } from './record/load-agents.ts'
@@ -104,12 +106,27 @@ export class AgentLifecycle {
       this.#startSchedule(agent)
       // Before there are new messages: for those, somebody waits already.
       if (agent.hasRuns) this.#try(`[resume] failed for ${agent.config.id}`, () => userMessages().resume(agent))
-      for (const job of agent.lostRuns) void pipeline.ensureReviewed(agent, job, null)
+      for (const job of agent.lostRuns) {
+        this.#try(`[agent-continuity] failed for ${agent.config.id}`, () => this.#noteLostRun(agent, job))
+        void pipeline.ensureReviewed(agent, job, null)
+      }
     }
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.
     modelsReachable.then(() => {
       if (!signal.aborted) this.#resumeWork()
+    })
+  }
+
+  /** The user may ask it to retry what has failed, and a model begins afresh by then. */
+  #noteLostRun({ config, agentDir }: LoadedAgent, { id, task, source, requestedBy, enqueuedAt, attemptCount }: RunJob) {
+    const { organisationMemories, memorySync, now } = this.#dependencies.services
+    writeContinuityLedger({
+      ...{ agentDir, agentId: config.id, agentName: config.name, runId: id, task, config, memorySync, now },
+      ...{ source, ...(requestedBy && { requestedBy }), startedAt: enqueuedAt, status: 'failed' },
+      output:
+        attemptCount > 0 ? 'Cut off when the app ended. A part of it may be done.' : 'Not begun when the app ended.',
+      memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
     })
   }
 

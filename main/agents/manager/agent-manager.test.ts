@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, cpSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { appendFileSync, cpSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -318,6 +318,8 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
   assert.partialDeepStrictEqual(office.read('ran', 'run-queue.json').jobs, [
     { status: 'blocked', error: 'Cleared after crash recovery' },
   ])
+  const notes = readFileSync(office.locate('ran', 'memory/continuity-ledger.md'), 'utf8')
+  assert.match(notes, /Status: failed\s+Task \/ trigger:\s+x\s/, 'the agent knows what it may be asked to retry')
   assert.partialDeepStrictEqual(office.manager.listAgents(), [
     { runState: 'idle' },
     { runState: 'idle', status: 'idle', lastRunStatus: 'failed' },

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { OrganisationMemories } from '../../memory/index.ts'
+import { MemorySync, type OrganisationMemories } from '../../memory/index.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime, RuntimeAgent } from '../runtime/run/agent-runtime.ts'
 import type { AgentRunResult, RuntimeRunOptions } from '../runtime/run/run-options.ts'
@@ -53,8 +53,8 @@ export function createTestManager(
       accounts: { getAccountTarvioPath: (...path: string[]) => join(account.folder, ...path) },
       providerManager: { hasModel: () => true, isCustomApiModel: () => false, listProviders: () => [] },
       signIns: { mayRun: () => true },
-      organisationMemories: {} as OrganisationMemories,
-      memorySync: { folderDeleted() {} },
+      organisationMemories: { getMemoryServiceForOrg: () => null } as unknown as OrganisationMemories,
+      memorySync: new MemorySync({ now: Date.now, log() {} }),
       agentSections: NO_SECTIONS,
       orgBoard: idle('orgBoard'),
       agentDeliveries: NO_DELIVERIES,

@@ -23,7 +23,7 @@ export type ManagerServices = {
   providerManager: Pick<ProviderManager, 'hasModel' | 'isCustomApiModel' | 'listProviders'>
   signIns: Pick<CliSignIns, 'mayRun'>
   organisationMemories: OrganisationMemories
-  memorySync: Pick<MemorySync, 'folderDeleted'>
+  memorySync: MemorySync
   agentSections: AgentSections
   orgBoard: AgentPlaces
   agentDeliveries: AgentDeliveries
