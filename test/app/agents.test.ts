@@ -51,6 +51,8 @@ test('the user makes an agent, which works at once; another follows it, and a ru
   let calls = outside.calls.length
   const stopped = page.evaluate((id) => tarvio.executeAgent(id, 'Count for ever'), agentId)
   while (outside.calls.length === calls) await page.waitForTimeout(50)
+  const [atWork] = await page.evaluate(() => tarvio.listAgents())
+  assert.deepEqual([atWork?.status, atWork?.lastOutput], ['running', undefined], 'no answer to an earlier task')
   await page.evaluate((id) => tarvio.stopAgent(id), agentId)
   assert.equal((await stopped).success, false)
 

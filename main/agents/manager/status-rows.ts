@@ -177,8 +177,10 @@ export class StatusRows {
 
 /** The runtime does not know what a coding CLI has said, nor what came before the app was started. */
 function getLastOutput(agent: LoadedAgent): string {
-  const output = agent.runtime?.getLastOutput()
-  if (output || !agent.hasRuns || agent.config.status === 'running') return output ?? ''
+  const { adapterType = 'openai_inprocess', status } = agent.config
+  if (status === 'running') return '' // what it said before is not what it does now
+  const output = adapterType === 'openai_inprocess' && agent.runtime?.getLastOutput()
+  if (output || !agent.hasRuns) return output || ''
   const { lastRunId } = agent.runState.getSnapshot()
   const run = lastRunId ? agent.queue.get(lastRunId) : undefined
   return run?.error || run?.result?.output || ''
