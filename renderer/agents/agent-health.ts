@@ -23,7 +23,8 @@ export function healthColor(health: AgentHealth): 'complete' | 'error' | 'idle' 
 
 /** Its last run counts, not whether it is paused. */
 export function agentHealth(agent: AgentStatusRow, now = Date.now()): AgentHealth {
-  const { runState, lastRunStatus, lastRunFinishedAt } = agent
+  const { lastRunStatus, lastRunFinishedAt } = agent
+  const runState = currentRunState(agent)
   if (isOneOf(runState, ['running', 'queued', 'retrying'])) return 'active'
   if (isOneOf(runState, ['blocked', 'failed']) || hasFailed(agent)) return 'blocked'
   if (!lastRunStatus && !lastRunFinishedAt) return 'never'
@@ -35,8 +36,13 @@ export function hasFailed({ lastRunStatus }: AgentStatusRow): boolean {
   return isOneOf(lastRunStatus, ['failed', 'blocked'])
 }
 
-export function isRunning({ runState, status }: AgentStatusRow): boolean {
-  return status === 'running' || isOneOf(runState, ['running', 'queued', 'waiting', 'retrying'])
+export function isRunning(agent: AgentStatusRow): boolean {
+  return agent.status === 'running' || isOneOf(currentRunState(agent), ['running', 'queued', 'waiting', 'retrying'])
+}
+
+/** What is queued for an agent that rests only begins once the user runs it. */
+function currentRunState({ runState, status }: AgentStatusRow): AgentStatusRow['runState'] {
+  return runState === 'queued' && isOneOf(status, ['paused', 'stopped', 'failed']) ? 'idle' : runState
 }
 
 function isOneOf(state: string | undefined, states: string[]): boolean {

@@ -36,6 +36,7 @@ const agent = (fields: object) =>
 const states = [
   { is: 'active', runState: 'queued', lastRunStatus: 'failed' },
   { is: 'blocked', runState: 'waiting', lastRunStatus: 'blocked' },
+  { is: 'blocked', status: 'paused', runState: 'queued', lastRunStatus: 'failed' },
   { is: 'never', runState: 'waiting' },
   { is: 'healthy', status: 'paused', lastRunStatus: 'completed', lastRunFinishedAt: NOW - 24 * HOUR + MINUTE },
   { is: 'idle', lastRunStatus: 'completed', lastRunFinishedAt: NOW - 24 * HOUR },

@@ -15,6 +15,7 @@ test('the scene learns what each agent does, in few words', () => {
     task: 'x'.repeat(80),
   })
   assert.equal(tell({ status: 'pending_approval' })?.state, 'sleeping')
+  assert.equal(tell({ status: 'idle', runState: 'running' })?.state, 'working')
 })
 
 test('of what the scene tells, only what can be drawn is taken over', () => {

@@ -1,6 +1,7 @@
 /** What the dashboard and the office scene tell each other. The scene is a page of its own, from another program. */
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { isRecord, isText, listOf } from '../../../window-bridge/shapes.ts'
+import { isRunning } from '../../agents/agent-health.ts'
 import { cutText } from '../../cut-text.ts'
 import { stripMd } from '../../deliveries/plain-text.ts'
 import type { EditorInventory, EditorSelection } from '../../state/editor-store.ts'
@@ -28,18 +29,20 @@ export function sceneAddress(worldId: string): string {
 export function agentsMessage(agents: AgentStatusRow[], getAgentSprite: (agentId: string) => string) {
   return {
     type: 'tarvio:agents',
-    agents: agents.map(({ id, name, status, lastOutput }) => ({
-      id,
-      name,
-      state: toRoomletState(status),
-      task: cutText(stripMd(cutText(lastOutput ?? '', 2 * MAX_TASK_LENGTH)), MAX_TASK_LENGTH) || null,
-      sprite: getAgentSprite(id),
+    agents: agents.map((agent) => ({
+      id: agent.id,
+      name: agent.name,
+      state: toRoomletState(agent),
+      task: cutText(stripMd(cutText(agent.lastOutput ?? '', 2 * MAX_TASK_LENGTH)), MAX_TASK_LENGTH) || null,
+      sprite: getAgentSprite(agent.id),
     })),
   }
 }
 
-function toRoomletState(status: AgentStatusRow['status']): 'working' | 'idle' | 'error' | 'sleeping' {
-  if (status === 'running') return 'working'
+/** One that has answered is idle, but still goes over its work. */
+function toRoomletState(agent: AgentStatusRow): 'working' | 'idle' | 'error' | 'sleeping' {
+  const { status } = agent
+  if (status === 'running' || (status === 'idle' && isRunning(agent))) return 'working'
   if (status === 'failed') return 'error'
   return status === 'idle' || status === 'paused' ? 'idle' : 'sleeping'
 }

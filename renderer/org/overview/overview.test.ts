@@ -59,6 +59,7 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
         },
         { id: 'dan', name: 'Dan', status: 'running', lastRunStatus: 'failed' },
         { id: 'eve', name: 'Eve', status: 'stopped', lastRunStatus: 'failed' },
+        { id: 'fay', name: 'Fay', status: 'paused', runState: 'queued', lastRunStatus: 'failed', lastRunFinishedAt: 8 },
       ],
       agentInbox: [...Array.from({ length: 10 }, (_, index) => message('ann', 100 - index)), message('bob', 5)],
       channels: [
@@ -73,9 +74,13 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
     200,
   )
   const rows = Object.values(queue).map((items) => items.map(({ key, summary }) => `${key} ${summary}`))
-  assert.deepEqual(rows[0], ['failure-ann Something went wrong', 'failure-cat Needs to be reconnected'])
+  const failures = ['ann Something went wrong', 'cat Needs to be reconnected', 'fay Something went wrong']
+  assert.deepEqual(
+    rows[0],
+    failures.map((row) => `failure-${row}`),
+  )
   const remedies = queue.failure.map((item) => item.kind === 'failure' && item.remedy)
-  assert.deepEqual(remedies, [undefined, 'providers'])
+  assert.deepEqual(remedies, [undefined, 'providers', undefined])
   assert.deepEqual([rows[1]!.length, rows[1]![0]], [8, 'question-ann-100 Hi'])
   assert.deepEqual(rows.slice(2), [['channel-c New messages'], ['delivery-x Sales up']])
 })

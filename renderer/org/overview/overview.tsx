@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { settle } from '../../../window-bridge/result.ts'
+import { isRunning } from '../../agents/agent-health.ts'
 import { channelsOfOrg } from '../../channels/channel-store.ts'
 import { markDeliveryReadPersistently } from '../../deliveries/read-state.ts'
 import { Button, ListRow, OneLine, ScrollArea } from '../../kit/index.ts'
@@ -194,7 +195,7 @@ function SettingsButton({ pane }: { pane: SettingsPane }) {
 }
 
 function InFlightStrip({ agents }: { agents: AgentStatusRow[] }) {
-  const running = agents.filter(({ status }) => status === 'running').slice(0, MAX_IN_FLIGHT)
+  const running = agents.filter(isRunning).slice(0, MAX_IN_FLIGHT)
   if (running.length === 0) return null
   return (
     <Group label="In flight">
