@@ -14,3 +14,7 @@ export const GEMINI_ENVIRONMENT: NodeJS.ProcessEnv = {
   GOOGLE_API_KEY: undefined,
   GEMINI_API_KEY: undefined,
 }
+
+/** Its shell tool waits for whatever holds the output, and ends with Gemini what that has put into the background itself. */
+export const GEMINI_SERVER_RULE =
+  'Start a server, or any command that shall go on by itself, with `&` and its output in a file: `command > command.log 2>&1 &`. Without the file you wait for its end and cannot answer; with is_background it ends when you do.'
