@@ -41,7 +41,7 @@ async function measureLibrary(count: number): Promise<Figure[]> {
     mkdirSync(join(file, '..'), { recursive: true })
     writeFileSync(file, `---\nname: ${file}\ndescription: Helps\n---\n${'Do it well. '.repeat(300)}`)
   }
-  const skills = new SkillManager({ homeFolder: home, now: Date.now, log })
+  const skills = new SkillManager({ homeFolder: home, log })
   skills.refresh()
   const [copying] = await timeInTurns(1, () => skills.syncAll())
   const [bareCopying] = await timeInTurns(1, () => {

@@ -39,16 +39,18 @@ export function putInPlace(temporary: string, target: string): void {
   if (old) rmSync(old, { recursive: true, force: true })
 }
 
-export function copySkillFolder(source: string, target: string): void {
+/** False when the skill was removed meanwhile, or another has come to that place. */
+export function copySkillFolder(source: string, target: string): boolean {
   const temporary = temporaryFolderFor(target)
   try {
     // Links in a skill are copied, not followed: one may lead to the user's keys.
     cpSync(realpathSync(source), temporary, { recursive: true, verbatimSymlinks: true })
     removePluginFolders(temporary)
-    putInPlace(temporary, target)
-  } catch (error) {
+    if (!isTaken(source) || isTaken(target)) return false
+    renameSync(temporary, target)
+    return true
+  } finally {
     rmSync(temporary, { recursive: true, force: true })
-    throw error
   }
 }
 

@@ -7,13 +7,14 @@ import { basename, dirname, join, resolve } from 'node:path'
 import type { FSWatcher } from 'chokidar'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CliSkill, CopyResult } from '../../../window-bridge/skills.ts'
+import { threadAnswer } from '../../thread-answer.ts'
 import { type CliDirs, loadAllCliSkills, locateCliDirs } from './cli-skills.ts'
-import { copySkillFolder, isTaken, lastChangeIn, removeTemporaryFolders } from './skill-folders.ts'
+import type { CopyOutcome, CopyTask } from './copy-skills-thread.ts'
+import { isTaken, removeTemporaryFolders } from './skill-folders.ts'
 
 /** Folds the many changes of one copy into one look. */
 const SYNC_DELAY_MS = 100
-/** A skill that is still being downloaded would be copied without its scripts. */
-const SETTLED_MS = 1_000
+const UNSETTLED_DELAY_MS = 1_000
 /** A skill's own files, and those of its folders. */
 const WATCHED_DEPTH = 2
 /** Stands in instructions for the skill's own folder. */
@@ -21,14 +22,15 @@ const FOLDER_MARK = '$' + '{CLAUDE_SKILL_DIR}'
 
 type CopyOptions = { label: 'propagate' | 'sync'; onlySettled?: boolean }
 
-type Dependencies = { homeFolder: string; now: () => number; log: (message: string) => void }
+type Dependencies = { homeFolder: string; log: (message: string) => void }
 
 export class SkillManager {
   readonly #dependencies: Dependencies
   #skills = new Map<string, CliSkill>()
   #watcher: FSWatcher | undefined
   #syncTimer: NodeJS.Timeout | undefined
-  #isClosed = false
+  readonly #closing = new AbortController()
+  #allBefore: Promise<unknown> = Promise.resolve()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -39,7 +41,7 @@ export class SkillManager {
   async initialize(): Promise<void> {
     for (const dir of Object.values(this.getCliDirs())) removeTemporaryFolders(dir)
     this.refresh()
-    this.syncAll()
+    await this.syncAll()
     try {
       await this.#watch()
     } catch (error) {
@@ -48,7 +50,7 @@ export class SkillManager {
   }
 
   shutdown(): void {
-    this.#isClosed = true
+    this.#closing.abort()
     clearTimeout(this.#syncTimer)
     void this.#watcher?.close()
     this.#watcher = undefined
@@ -97,75 +99,80 @@ export class SkillManager {
 
   // ---- what it brings from one to the other
 
-  propagate(name: string): CopyResult {
+  async propagate(name: string): Promise<CopyResult> {
     const skill = this.get(name)
     if (!skill) {
       this.#dependencies.log(`propagate: skill "${name}" not found`)
       return { copied: 0, skipped: 0, failed: 0 }
     }
-    const result = this.#copySkillToCliDirs(skill, { label: 'propagate' })
+    const result = await this.#copy([skill], { label: 'propagate' })
     this.refresh()
     return result
   }
 
-  syncAll(): CopyResult {
+  syncAll(): Promise<CopyResult> {
     return this.#sync({ label: 'sync' })
   }
 
   scheduleRefreshAndSync(delayMs = SYNC_DELAY_MS): void {
-    if (this.#isClosed) return
+    if (this.#closing.signal.aborted) return
     clearTimeout(this.#syncTimer)
     this.#syncTimer = setTimeout(() => {
       this.refresh()
-      this.#sync({ label: 'sync', onlySettled: true })
+      this.#sync({ label: 'sync', onlySettled: true }).catch((error) => {
+        if (!this.#closing.signal.aborted) this.#dependencies.log(`sync: ${errorMessage(error)}`)
+      })
     }, delayMs)
   }
 
-  #sync(options: CopyOptions): CopyResult {
-    const total = { copied: 0, skipped: 0, failed: 0 }
-    for (const skill of this.getAll()) {
-      const { copied, skipped, failed } = this.#copySkillToCliDirs(skill, options)
-      total.copied += copied
-      total.skipped += skipped
-      total.failed += failed
-    }
-    const { copied, skipped, failed } = total
+  async #sync(options: CopyOptions): Promise<CopyResult> {
+    const result = await this.#copy(this.getAll(), options)
+    const { copied, skipped, failed } = result
     if (copied > 0 || failed > 0) {
       this.#dependencies.log(`syncAll: copied=${copied} skipped=${skipped} failed=${failed}`)
       this.refresh()
     }
-    return total
+    return result
+  }
+
+  /** One after the other, or a skill would be copied twice. */
+  #copy(skills: CliSkill[], options: CopyOptions): Promise<CopyResult> {
+    const turn = this.#allBefore.then(() => this.#copyMissing(skills, options))
+    this.#allBefore = turn.catch(() => {})
+    return turn
   }
 
   /** Under the name of its folder, which need not be its own. */
-  #copySkillToCliDirs(skill: CliSkill, { label, onlySettled }: CopyOptions): CopyResult {
-    const { log, now } = this.#dependencies
-    const source = dirname(skill.path)
-    const targets = Object.values(this.getCliDirs()).map((dir) => join(dir, basename(source)))
-    const missing = targets.filter((target) => resolve(target) !== resolve(source) && !isTaken(target))
-    const result = { copied: 0, skipped: targets.length - missing.length, failed: 0 }
+  async #copyMissing(skills: CliSkill[], { label, onlySettled = false }: CopyOptions): Promise<CopyResult> {
+    const { log } = this.#dependencies
+    const dirs = Object.values(this.getCliDirs())
+    const copies = skills.flatMap(({ name, path }) => {
+      const source = dirname(path)
+      return dirs.map((dir) => ({ name, source, target: join(dir, basename(source)) }))
+    })
+    const missing = copies.filter(({ source, target }) => resolve(target) !== resolve(source) && !isTaken(target))
+    const result = { copied: 0, skipped: copies.length - missing.length, failed: 0 }
     if (missing.length === 0) return result
-    // A clock that was put back gives changes of the future; these have settled too.
-    if (onlySettled && Math.abs(now() - lastChangeIn(source)) < SETTLED_MS) {
-      this.scheduleRefreshAndSync(SETTLED_MS)
-      return result
-    }
-    for (const target of missing) {
-      try {
-        copySkillFolder(source, target)
+
+    const task: CopyTask = { copies: missing, onlySettled }
+    const thread = new URL('./copy-skills-thread.ts', import.meta.url)
+    const outcomes = await threadAnswer<CopyOutcome[]>(thread, { workerData: task }, this.#closing.signal)
+    for (const { name, target, ...outcome } of outcomes) {
+      if (outcome.state === 'copied') {
         result.copied++
-        log(`${label}: copied "${skill.name}" to ${target}`)
-      } catch (error) {
+        log(`${label}: copied "${name}" to ${target}`)
+      } else if (outcome.state === 'failed') {
         result.failed++
-        log(`${label}: failed to copy "${skill.name}" to ${target}: ${errorMessage(error)}`)
+        log(`${label}: failed to copy "${name}" to ${target}: ${outcome.error}`)
       }
     }
+    if (outcomes.some(({ state }) => state === 'unsettled')) this.scheduleRefreshAndSync(UNSETTLED_DELAY_MS)
     return result
   }
 
   async #watch() {
     const { watch } = await import('chokidar')
-    if (this.#isClosed) return
+    if (this.#closing.signal.aborted) return
     const dirs = Object.values(this.getCliDirs())
     for (const dir of dirs) mkdirSync(dir, { recursive: true })
     const watcher = watch(dirs, {

@@ -68,7 +68,7 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   symlinkSync(join(home, 'secret'), join(home, '.gemini/skills/blog post/link'))
   symlinkSync('/unplugged/audit', join(home, '.gemini/skills/audit'))
   write('.codex/skills/.tmp-audit-0123abcd/SKILL.md', 'Cut off by a crash')
-  const skills = new SkillManager({ homeFolder: home, now: Date.now, log })
+  const skills = new SkillManager({ homeFolder: home, log })
   t.after(() => skills.shutdown())
   await skills.initialize()
 
@@ -83,7 +83,7 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   assert.equal(skills.invoke('audit', '  '), `Read ${home}/.claude/skills/audit/a`)
   assert.equal(skills.invoke('constructor'), null)
   assert.equal(skills.buildManifest({ includePaths: false }), '- audit: Looks\n- blog: ')
-  assert.deepEqual(skills.syncAll(), { copied: 0, skipped: 6, failed: 0 })
+  assert.deepEqual(await skills.syncAll(), { copied: 0, skipped: 6, failed: 0 })
 
   write('.claude/skills/new/SKILL.md', '---\nname: "new"\n---\nNew')
   write('.claude/skills/new/late.txt', 'Late')
@@ -95,7 +95,7 @@ test('a folder or file that can’t be read doesn’t take the skills of the oth
   write('.claude/skills/audit/SKILL.md', 'Read')
   write('.claude/skills/giant/SKILL.md', 'Read'.repeat(500_000))
   write('.codex/skills', 'no folder')
-  const skills = new SkillManager({ homeFolder: home, now: Date.now, log })
+  const skills = new SkillManager({ homeFolder: home, log })
   await skills.initialize()
   const sources = ['claude', 'gemini']
   assert.partialDeepStrictEqual(skills.getAll(), [
