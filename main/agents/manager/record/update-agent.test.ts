@@ -10,6 +10,8 @@ const CRON = { id: 'x', type: 'cron' as const, enabled: true, config: {} }
 const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = [
   [{ promptToFollow: ' Sings ' }, ['promptToFollow', 'role'], { role: 'Sings', promptToFollow: ' Sings ' }],
   [{ promptToFollow: '  ' }, ['promptToFollow'], { role: 'Sings', promptToFollow: '  ' }],
+  [{ promptToFollow: 'Sings. An opera', goal: 'An opera' }, ['goal', 'promptToFollow', 'role'], { goal: 'An opera' }],
+  [{ promptToFollow: 'Dances' }, ['promptToFollow', 'role', 'goal'], { role: 'Dances', goal: 'Dances' }],
   [
     { schedule: '0 9 * * *', triggers: [CRON, COMPLETION] },
     ['schedule', 'triggers'],

@@ -32,6 +32,7 @@ export function applyAgentPatch(
   if (parent && parent !== config.parentAgentId && wouldCreateAgentCycle(config.id, parent, agents)) {
     throw new Error(CYCLE_ERROR)
   }
+  const earlierPrompt = config.promptToFollow ?? ''
   const changed: string[] = []
   const set = <Field extends keyof AgentConfig>(field: Field, value: AgentConfig[Field] | undefined, name = field) => {
     if (value === undefined || value === config[field]) return
@@ -41,8 +42,12 @@ export function applyAgentPatch(
   set('role', patch.role)
   set('goal', patch.goal)
   set('promptToFollow', patch.promptToFollow)
-  if (changed.includes('promptToFollow') && patch.role === undefined) {
-    set('role', patch.promptToFollow?.trim() || config.role)
+  const newPrompt = changed.includes('promptToFollow') && patch.role === undefined && patch.promptToFollow?.trim()
+  if (newPrompt) {
+    set('role', newPrompt)
+    const goal = config.goal?.trim()
+    // Whoever replaces the prompt in which the goal stood replaces the goal.
+    if (goal && earlierPrompt.includes(goal) && !newPrompt.includes(goal) && !patch.goal) set('goal', newPrompt)
   }
   set('model', patch.model)
   set('adapterType', patch.adapterType)
