@@ -120,7 +120,8 @@ export class AgentSpecs {
       parentAgentId,
       spawnedBy: 'user',
       spawnedByName: `Imported from ${spec.author || 'marketplace'}`,
-      systemPrompt: spec.systemPrompt,
+      // An exported agent has its prompt in both. Here it would go on when the user has changed the one that is shown.
+      systemPrompt: spec.systemPrompt?.trim() === plan.role ? undefined : spec.systemPrompt,
       description: spec.description,
       author: spec.author,
       version: spec.version,

@@ -218,6 +218,20 @@ test('the only agent of a team comes with all that its manifest says', async (t)
   assert.deepEqual(config?.tools.allow, ['file_write'])
 })
 
+test('an agent that was exported comes with the whole prompt, and what its user replaces is gone', async (t) => {
+  const { agentSpecs, imports, office } = await openCompany(t)
+  const { records } = office.manager
+  const role = `Water the roses. ${'Then look again. '.repeat(20)}`.trim()
+  const own = await records.createAgent({ name: 'Ada', role })
+  await serveRepository(t, { 'ada.tarvio-agent.json': JSON.stringify(agentSpecs.exportAgentSpec(own.id)) })
+  const options = { token: null, orgId: undefined, onStatus: () => {} }
+  const made = await imports.importAgentFromGitHub('github.com/acme/team', options)
+  const config = office.manager.getAgentConfig(made.ok ? made.agentId : '')!
+  assert.equal(config.promptToFollow, role)
+  records.updateAgent(config.id, { promptToFollow: 'Prune them' })
+  assert.doesNotMatch(JSON.stringify([config.role, config.goal, config.systemPrompt]), /Water/)
+})
+
 test('what one user has asked for does not come to the next who signs in', async (t) => {
   await serveRepository(t, { 'tarvio-agent.json': JSON.stringify({ name: 'Gardener' }) })
   const { account, agentSpecs, imports, office } = await openCompany(t)

@@ -32,6 +32,8 @@ export function synthesizeExportedConfig({ repo: { owner, repo }, skills, sops, 
   const text = (key: string) => (isText(given[key]) ? given[key].trim() : '')
   const list = <Item>(key: string): Item[] => (Array.isArray(given[key]) ? [...given[key]] : [])
   const ofSkill = skills[0]?.description ?? ''
+  /** The role of an agent that the app has exported is all that its user has written for it. */
+  const prompt = given['format'] === AGENT_SPEC_FORMAT ? text('role') : ''
   return {
     format: AGENT_SPEC_FORMAT,
     name: text('name') || repo,
@@ -41,9 +43,9 @@ export function synthesizeExportedConfig({ repo: { owner, repo }, skills, sops, 
     ),
     author: text('author') || `github.com/${owner}`,
     version: text('version') || '1.0.0',
-    role: shorten(text('role') || ofSkill || repo, MAX_ROLE_LENGTH),
+    role: prompt || shorten(text('role') || ofSkill || repo, MAX_ROLE_LENGTH),
     department: text('department') || 'general',
-    goal: text('goal') || text('description') || ofSkill,
+    goal: text('goal') || prompt || text('description') || ofSkill,
     systemPrompt: isText(given['systemPrompt']) ? given['systemPrompt'] : '',
     tools: list('tools'),
     requiredConnectors: list('requiredConnectors'),
