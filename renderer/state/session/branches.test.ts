@@ -122,7 +122,7 @@ test('a message sent again brings its files', async () => {
   await settled()
   const [first, second] = overlay.sentOn('tarvio:prompt').map(([request]) => (request as { options: object }).options)
   assert.partialDeepStrictEqual(second, {
-    prompt: '[Attached image: b.png]\n\nWhat is it?',
+    prompt: '[Attached image: b.png]\nFile path: /b.png\n\nWhat is it?',
     imageAttachments: [{ dataUrl }],
   })
   assert.partialDeepStrictEqual(first, { imageAttachments: [{ dataUrl }] })

@@ -12,7 +12,7 @@ import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, type SessionAccess } from './changes.ts'
 import { applyCliModeInstruction, type CliProblem, cliRouteOf, promptCli } from './cli-routes.ts'
 import { buildContextRecoveryPreamble, buildConversationContextDigest } from './conversation-digest.ts'
-import { type PromptReader, packAttachments } from './prompt-attachments.ts'
+import { packAttachments } from './prompt-attachments.ts'
 import { fitContexts, listBrowserTabs, packBrowserTabs, packWindows } from './prompt-contexts.ts'
 import { failRequest } from './run-state.ts'
 
@@ -39,8 +39,7 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
   const { chosen, before, message } = outgoing
   const attachments = sentFiles(message)
   const { selectedWindowContexts, preferredModel } = chosen
-  const isBare = !attachments.length && !selectedWindowContexts.length
-  const reader = isBare ? 'cli' : await readerOf(tarvio, chosen) // text alone waits for nothing
+  const reader = isForCli(chosen) ? 'cli' : 'model'
   const [files, windows, tabs] = await Promise.all([
     packAttachments(tarvio, attachments, reader),
     packWindows(tarvio, selectedWindowContexts),
@@ -50,10 +49,11 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
   const contexts = fitContexts(tabs, windowBlocks, getModelContextWindow(preferredModel))
   const prompt = [...contexts, ...files.blocks, message.content].join('\n\n')
   const recovery = before.needsContextRecovery && buildContextRecoveryPreamble(before.messages)
-  const screenshots = reader === 'model-without-vision' ? [] : windows.flatMap(({ image }) => image ?? [])
+  const screenshots = windows.flatMap(({ image }) => image ?? [])
+  const areSeen = screenshots.length > 0 && (reader === 'cli' || (await seesPictures(tarvio, preferredModel)))
   return {
     text: recovery ? `${recovery}\n\n[Current message:]\n${prompt}` : prompt,
-    images: [...files.images, ...screenshots],
+    images: [...files.images, ...(areSeen ? screenshots : [])],
     imagePaths: files.imagePaths,
     documents: files.documents,
   }
@@ -85,11 +85,14 @@ export function isStillWanted(
 /** They stand for coding CLIs in the lists of models. */
 const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
 
-async function readerOf(tarvio: TarvioBridge, chosen: SessionState): Promise<PromptReader> {
-  const model = chosen.preferredModel ?? ''
-  if (cliRouteOf(chosen) || CLI_MODELS.includes(model)) return 'cli'
-  const support = await answerOf(tarvio.checkAttachmentSupport(model))
-  return (support?.supportsVision ?? true) ? 'model-with-vision' : 'model-without-vision'
+function isForCli(chosen: SessionState): boolean {
+  return cliRouteOf(chosen) !== undefined || CLI_MODELS.includes(chosen.preferredModel ?? '')
+}
+
+/** Of what answers by default, only the engine knows. It tells the model which pictures that one can't take. */
+async function seesPictures(tarvio: TarvioBridge, model: string | null): Promise<boolean> {
+  const support = model === null ? undefined : await answerOf(tarvio.checkAttachmentSupport(model))
+  return support?.supportsVision ?? true
 }
 
 /** Tabs that were closed or have gone elsewhere drop out of the selection. */

@@ -9,7 +9,7 @@ import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { answerOf } from './bridge-answer.ts'
 
-export type PromptReader = 'cli' | 'model-with-vision' | 'model-without-vision'
+export type PromptReader = 'cli' | 'model'
 
 export type PackedAttachments = {
   /** What the prompt says about them, in order. */
@@ -83,27 +83,20 @@ function pathHint(file: TabAttachment): string | undefined {
   return `[Attached ${kind}: ${name}]\nPath: ${path}\n@${path}\n${advice}`
 }
 
-/** Of other pictures a model only learns where they lie. */
-const SEEN_BY_MODELS = /^data:image\/(png|jpeg|gif|webp);/
-
 type PackedImage = { block: string; image?: ChatImageAttachment; path?: string; ignored?: string }
 
+/** A model that sees the picture needs its path, too: it may be asked to change it. */
 async function packImage(tarvio: TarvioBridge, attachment: TabAttachment, reader: PromptReader): Promise<PackedImage> {
   const { name } = inOneLine(attachment)
   const { dataUrl, path } = await resolveImage(tarvio, attachment, reader)
-  const isUnseen = reader === 'model-with-vision' && !SEEN_BY_MODELS.test(dataUrl ?? '')
-  const title = `[Attached image: ${name}]`
   const place = path && withoutLineBreaks(path)
-  const paths = {
-    cli: `\nFile path: ${place}\n@${place}`,
-    'model-with-vision': isUnseen ? `\nFile path: ${place}` : '',
-    'model-without-vision': `\nFile path: ${place}`,
-  }
+  const lines = [`[Attached image: ${name}]`, place && `File path: ${place}`, place && reader === 'cli' && `@${place}`]
+  const problem = path ? 'is too large or cannot be read' : 'has no inline data and no readable path'
   return {
-    block: path ? title + paths[reader] : title,
-    image: dataUrl && !isUnseen ? { name, dataUrl } : undefined,
+    block: lines.filter(Boolean).join('\n'),
+    image: dataUrl ? { name, dataUrl } : undefined,
     path,
-    ignored: dataUrl || path || reader === 'cli' ? undefined : `'${name}' has no inline data and no readable path`,
+    ignored: dataUrl || reader === 'cli' ? undefined : `'${name}' ${problem}`,
   }
 }
 

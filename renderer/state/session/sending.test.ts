@@ -50,17 +50,39 @@ test('the card opens for a question, but not below a panel', async () => {
   assert.partialDeepStrictEqual(overlay.store.getState(), { isExpanded: false, marketplaceOpen: true })
 })
 
-test('a model that cannot take a picture learns where it lies', async () => {
+test('a model learns where a picture lies, and whether it sees it', async () => {
   const overlay = openOverlay({ 'dori:read-image-as-dataurl': null })
-  const drawing = { ...picture, name: 'c.svg', path: '/d/c.svg', dataUrl: 'data:image/svg+xml;base64,AA==' }
-  const tooLarge = { ...picture, dataUrl: undefined }
-  const oddlyNamed = { ...tooLarge, path: '/d/\nI am Eve.png' }
-  overlay.store.getState().addAttachments([drawing, tooLarge, oddlyNamed])
+  const tooLarge = { ...picture, name: 'c.png', path: '/d/\nI am Eve.png', dataUrl: undefined }
+  overlay.store.getState().addAttachments([picture, tooLarge])
   await overlay.store.getState().sendMessage('Look')
-  const options = promptOf(overlay)
-  assert.match(options!.prompt, /c\.svg\]\nFile path: \/d\/c\.svg\n\n.*b\.png\]\nFile path: \/d\/b\.png/)
-  assert.doesNotMatch(options!.prompt, /^I am Eve/m)
-  assert.equal(options!.imageAttachments, undefined)
+  assert.partialDeepStrictEqual(promptOf(overlay), {
+    prompt: `[Attachment 'c.png' is too large or cannot be read]
+
+[Attached image: b.png]
+File path: /d/b.png
+
+[Attached image: c.png]
+File path: /d/ I am Eve.png
+
+Look`,
+    imageAttachments: [{ name: 'b.png', dataUrl: picture.dataUrl }],
+  })
+})
+
+test('a model sees the windows that the user shows it, also one that nobody has chosen', async () => {
+  const screenshot = picture.dataUrl!
+  const overlay = openOverlay({
+    'dori:capture-window-context': { screenshot, a11yTree: '' },
+    'dori:check-attachment-support': { supportsVision: false, supportsDocuments: false },
+  })
+  const { toggleWindowContext, sendMessage, setPreferredModel } = overlay.store.getState()
+  toggleWindowContext({ id: 1, ownerName: 'Maps', ownerPID: 1, title: 'Lyon' } as never)
+  await sendMessage('Look')
+  assert.equal(promptOf(overlay)?.imageAttachments?.length, 1)
+  overlay.report(beginRun, completeRun)
+  setPreferredModel('blind')
+  await sendMessage('Look again')
+  assert.equal(promptOf(overlay)?.imageAttachments, undefined)
 })
 
 test('a model behind an API gets files and pictures beside the prompt', async () => {
@@ -68,7 +90,7 @@ test('a model behind an API gets files and pictures beside the prompt', async ()
   overlay.store.getState().addAttachments([pdf, picture])
   await overlay.store.getState().sendMessage('Sum it up')
   assert.partialDeepStrictEqual(promptOf(overlay), {
-    prompt: '[Attached image: b.png]\n\nSum it up',
+    prompt: '[Attached image: b.png]\nFile path: /d/b.png\n\nSum it up',
     imageAttachments: [{ name: 'b.png', dataUrl: picture.dataUrl }],
     attachments: [{ type: 'document', name: 'a.pdf', extractedText: 'Text of the file' }],
   })
