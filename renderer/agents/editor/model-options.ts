@@ -1,6 +1,7 @@
 /** The models that an agent can be given. */
 import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, LocalModel } from '../../../window-bridge/providers.ts'
+import type { CliAccount, CliProvider } from '../../onboarding/cli-accounts.ts'
 import {
   CLAUDE_CLI_MODELS,
   CODEX_CLI_MODELS,
@@ -9,6 +10,7 @@ import {
   TARVIO_CLOUD_MODELS,
 } from '../../state/model-catalog.ts'
 import { prettifyModelLabel } from '../../state/model-labels.ts'
+import { compareModels } from '../../state/model-order.ts'
 import { brandModel } from '../provider/agent-provider.ts'
 
 type ModelOption = { id: string; label: string }
@@ -17,20 +19,28 @@ type ModelGroup = { label: string; models: readonly ModelOption[] }
 /** What an agent without a model shows. It is stored only when the user chooses it. */
 export const SHOWN_WITHOUT_MODEL = 'gemini-2.5-flash'
 
-export function groupModels(localModels: readonly LocalModel[], customApis: readonly CustomApi[]): ModelGroup[] {
+/** Leaves out what runs on an account that the user is known not to have. */
+export function groupModels(
+  localModels: readonly LocalModel[],
+  customApis: readonly CustomApi[],
+  accounts: Record<CliProvider, Pick<CliAccount, 'authenticated'>>,
+): ModelGroup[] {
   const local = localModels.map(({ name }) => ({ id: name, label: localLabel(name) ?? name }))
   const custom = customApis
     .filter(({ modelId }) => isChatPickerKind(classifyModelKind(modelId)))
     .map(({ name, modelId }) => ({ id: modelId, label: `${name} — ${prettifyModelLabel(modelId)}` }))
-    .sort((one, other) => other.id.localeCompare(one.id))
-  return [
-    { label: 'Cloud (free with Tarvio)', models: TARVIO_CLOUD_MODELS },
-    ...(local.length > 0 ? [{ label: 'Local (installed via Ollama)', models: local }] : []),
-    ...(custom.length > 0 ? [{ label: 'Custom (your API keys)', models: custom }] : []),
-    { label: 'Gemini (free via your Google account)', models: GEMINI_CLI_MODELS },
-    { label: 'Claude (your Claude plan)', models: CLAUDE_CLI_MODELS },
-    { label: 'ChatGPT (your ChatGPT plan)', models: CODEX_CLI_MODELS },
+    .sort((one, other) => compareModels(one.id, other.id))
+  const groups: (ModelGroup & { account?: CliProvider })[] = [
+    { label: 'Cloud (free with Tarvio)', models: TARVIO_CLOUD_MODELS, account: 'ollama' },
+    { label: 'Local (installed via Ollama)', models: local },
+    { label: 'Custom (your API keys)', models: custom },
+    { label: 'Gemini (free via your Google account)', models: GEMINI_CLI_MODELS, account: 'gemini' },
+    { label: 'Claude (your Claude plan)', models: CLAUDE_CLI_MODELS, account: 'claude' },
+    { label: 'ChatGPT (your ChatGPT plan)', models: CODEX_CLI_MODELS, account: 'codex' },
   ]
+  return groups.filter(
+    ({ models, account }) => models.length > 0 && (!account || accounts[account].authenticated !== false),
+  )
 }
 
 /** The agent's own model, where no group has it: a list that lacked it would show another one. */

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { SelectField } from '../../kit/index.ts'
-import { useLocalModels } from '../../stores.ts'
+import { useCliAccounts, useLocalModels } from '../../stores.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { findUnlisted, groupModels, SHOWN_WITHOUT_MODEL } from './model-options.ts'
 
@@ -10,7 +10,8 @@ export function ModelSelect({ agent }: { agent: AgentStatusRow }) {
   const model = useDrafts(({ drafts }) => drafts[agent.id]?.model) ?? (agent.model || SHOWN_WITHOUT_MODEL)
   const customApis = useDrafts((state) => state.customApis)
   const localModels = useLocalModels((state) => state.localModels)
-  const groups = useMemo(() => groupModels(localModels, customApis), [localModels, customApis])
+  const accounts = useCliAccounts((state) => state.accounts)
+  const groups = useMemo(() => groupModels(localModels, customApis, accounts), [localModels, customApis, accounts])
   const unlisted = findUnlisted(groups, model)
   return (
     <SelectField

@@ -63,7 +63,11 @@ export function AgentPicker({ mode, scope, headerLabel, onSelect, onClose }: Age
         <SearchField value={search} onChange={setSearch} placeholder="Search agents…" autoFocus />
         {error && <Note tone="warn">{error}</Note>}
         {shown.length === 0 && (
-          <p>{agents.length === 0 ? 'No agents in this org yet.' : 'No agents match your search.'}</p>
+          <p>
+            {agents.length === 0
+              ? 'No agents in this org yet. Say "create an agent that..." in the main chat.'
+              : 'No agents match your search.'}
+          </p>
         )}
         {shown.slice(0, rowCount).map(({ id, name, role, isManager }) => (
           <div key={id} className="board-picker-row" data-busy={busyId === id}>
