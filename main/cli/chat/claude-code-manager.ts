@@ -82,8 +82,6 @@ type Tab = {
   /** In which the session works by now. */
   liveMode: string
   exchange?: Exchange
-  /** Also without a message: when a command in the background has ended, Claude Code goes on by itself. */
-  isAtWork?: boolean
   /** Short summaries, oldest first. */
   recentTasks: string[]
   /** The turn only has to end: what the user says of its plan may come before that. */
@@ -120,7 +118,7 @@ export class ClaudeCodeManager implements CliSessions {
       current.digest = digest
       if (model && model !== current.model) current.session?.setModel(model)
       current.model = model || current.model
-      if (current.hasOldTools && !current.isAtWork && !current.session?.isAnswering) {
+      if (current.hasOldTools && current.session?.mayEnd) {
         const error = await this.#renewTools(tabId, current)
         if (error) return { error }
       }
@@ -290,7 +288,7 @@ export class ClaudeCodeManager implements CliSessions {
       createTranslator: () => inParagraphs(new ClaudeTranslator({ forTab: true })),
       onEvent: (event) => this.#handle(tabId, tab, event),
       onErrorLine: (line) => log(`stderr: ${line}`),
-      describeEnd: (end, { isAnswering }) => (isAnswering || tab.isAtWork ? [cutOff(end)] : []),
+      describeEnd: (end, { isAtWork }) => (isAtWork ? [cutOff(end)] : []),
     })
     tab.session = session
     noteClaudeStart(spawnLog, command).catch(() => {}) // it only helps to find faults
@@ -323,7 +321,6 @@ export class ClaudeCodeManager implements CliSessions {
     if (event.type === 'error') log(`Session error: ${event.message}`)
     if (event.type === 'session_init') {
       this.#logScreenControl(event.tools)
-      tab.isAtWork = true
       if (!exchange) pushToOverlay('tarvio:tab-status-change', tabId, 'running') // so that it can be stopped
     }
     exchange?.add(event)
@@ -339,7 +336,7 @@ export class ClaudeCodeManager implements CliSessions {
     if (event.type === 'plan_proposed') tab.hasProposedPlan = true
     const { sendAfterPlan } = tab
     const isOver = event.type === 'task_complete' || event.type === 'error' || event.type === 'session_dead'
-    if (isOver) Object.assign(tab, { isAtWork: false, hasProposedPlan: false, sendAfterPlan: undefined })
+    if (isOver) Object.assign(tab, { hasProposedPlan: false, sendAfterPlan: undefined })
     // For the page, the tab has been at work on the next message since that was sent.
     if (!sendAfterPlan || event.type !== 'task_complete') pacers.push(tabId, event)
     if (isOver) sendAfterPlan?.()

@@ -28,7 +28,7 @@ type Options = {
   onEvent: (event: NormalizedEvent) => void
   onErrorLine: (line: string) => void
   /** What there is to say about the end of the process. */
-  describeEnd: (end: CliEnd, state: { isAnswering: boolean; hasReported: boolean }) => NormalizedEvent[]
+  describeEnd: (end: CliEnd, state: { isAtWork: boolean; hasReported: boolean }) => NormalizedEvent[]
 }
 
 export class ClaudeCodeSession {
@@ -40,6 +40,9 @@ export class ClaudeCodeSession {
   #isDestroyed = false
   /** Stands for the message that is being answered. */
   #message: symbol | null = null
+  /** When a command in the background has ended, Claude Code goes on without a message. */
+  #goesOn = false
+  #translator: ClaudeTranslator | undefined
 
   constructor(options: Options) {
     this.#options = options
@@ -53,6 +56,16 @@ export class ClaudeCodeSession {
     return this.#message !== null
   }
 
+  /** Also by itself. */
+  get isAtWork(): boolean {
+    return this.isAnswering || this.#goesOn
+  }
+
+  /** Nothing would be cut off if it ended now, also no command in the background. */
+  get mayEnd(): boolean {
+    return !this.isAtWork && !(this.isAlive && this.#translator?.hasBackgroundTasks)
+  }
+
   /** They wait for the user's answer. */
   get questions(): EventOfType<'permission_request'>[] {
     return [...this.#questions.values()]
@@ -62,6 +75,7 @@ export class ClaudeCodeSession {
   async start(): Promise<string | undefined> {
     if (this.#isDestroyed || this.isAlive) return undefined
     const translator = this.#options.createTranslator()
+    this.#translator = translator
     let hasReported = false
     const report = (events: NormalizedEvent[]) => {
       hasReported ||= events.length > 0
@@ -76,8 +90,8 @@ export class ClaudeCodeSession {
     process.ended.then((end) => {
       if (this.#process !== process) return
       report(translator.end())
-      const { isAnswering } = this
-      for (const event of this.#options.describeEnd(end, { isAnswering, hasReported })) this.#report(event)
+      const { isAtWork } = this
+      for (const event of this.#options.describeEnd(end, { isAtWork, hasReported })) this.#report(event)
     })
     return process.isRunning ? undefined : (await process.ended).startFailure
   }
@@ -126,7 +140,9 @@ export class ClaudeCodeSession {
     if (event.type === 'plan_proposed') {
       this.#process?.write(claudeRefusal(event.plan.id, PLAN_IN_REVIEW, { interrupt: true }))
     }
+    if (event.type === 'session_init') this.#goesOn = true
     if (event.type === 'task_complete' || event.type === 'error' || event.type === 'session_dead') {
+      this.#goesOn = false
       this.#message = null
       this.#questions.clear()
     }

@@ -139,8 +139,8 @@ export class OllamaClaudeBridge {
         this.#push(tabId, event)
       },
       onErrorLine: (line) => log(`[ollama-bridge] stderr: ${line}`),
-      describeEnd: (end, { isAnswering, hasReported }) =>
-        hasReported ? (isAnswering ? [cutOff(end)] : []) : failedStart(end),
+      describeEnd: (end, { isAtWork, hasReported }) =>
+        hasReported ? (isAtWork ? [cutOff(end)] : []) : failedStart(end),
     })
   }
 

@@ -32,8 +32,6 @@ type Warm = {
   conversation: string | null
   /** Since it began, a service was connected or disconnected, or the proxy changed. It hears of both only then. */
   hasOldTools?: boolean
-  /** Also without a message: when a command in the background has ended, Claude Code goes on by itself. */
-  isAtWork?: boolean
 }
 
 export class ClaudeDaemonProgram implements DaemonProgram {
@@ -54,8 +52,9 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     conversation: string | null,
     stopped: AbortSignal,
   ): AsyncGenerator<NormalizedEvent> {
-    const isKnown = conversation !== null && this.#warm?.conversation === conversation && !this.#warm.hasOldTools
-    const warm = isKnown ? this.#warm : await this.#begin(conversation, stopped)
+    const current = conversation !== null && this.#warm?.conversation === conversation ? this.#warm : null
+    const goesOn = current && !(current.hasOldTools && current.session.mayEnd)
+    const warm = goesOn ? current : await this.#begin(conversation, stopped)
     if (stopped.aborted) return yield sessionDead(null, null)
     if (!warm) return yield NOT_AVAILABLE
     yield* this.#takeEarlier(warm)
@@ -80,7 +79,7 @@ export class ClaudeDaemonProgram implements DaemonProgram {
   /** What it has said by itself since its last answer. The end of that would pass for the end of the next one. */
   async *#takeEarlier(warm: Warm): AsyncGenerator<NormalizedEvent> {
     for (const event of warm.events.takeAll()) if (!isEnd(event)) yield event
-    for (let isOver = !warm.isAtWork; !isOver; ) {
+    for (let isOver = !warm.session.isAtWork; !isOver; ) {
       const event = await warm.events.take()
       isOver = isEnd(event)
       if (!isOver) yield event
@@ -116,13 +115,12 @@ export class ClaudeDaemonProgram implements DaemonProgram {
         createTranslator: () => inParagraphs(new ClaudeTranslator()),
         onEvent: (event) => {
           if ('sessionId' in event && event.sessionId) warm.conversation = event.sessionId
-          if (event.type === 'session_init' || isEnd(event)) warm.isAtWork = !isEnd(event)
           events.push(event)
         },
         onErrorLine: (line) => log(`[claude-daemon] stderr: ${line}`),
-        describeEnd: ({ exitCode, signal, startFailure }, { isAnswering }) => {
+        describeEnd: ({ exitCode, signal, startFailure }, { isAtWork }) => {
           log(`[claude-daemon] process exited (code=${exitCode}, signal=${signal})`)
-          if (!isAnswering && !warm.isAtWork) return []
+          if (!isAtWork) return []
           return startFailure ? [NOT_AVAILABLE] : [sessionDead(exitCode, signal)]
         },
       }),

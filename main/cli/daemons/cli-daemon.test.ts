@@ -24,6 +24,8 @@ function openDaemons(t: TestContext) {
     `${conversation}
      while read -r line; do
        keep "$line"
+       tasks=; case "$line" in *BEGIN*) tasks='{}';; esac
+       echo "{\\"type\\":\\"system\\",\\"subtype\\":\\"background_tasks_changed\\",\\"tasks\\":[$tasks]}"
        case "$line" in *HANG*) echo > ${home}/hangs;; *FAIL*)
          echo '{"type":"system","subtype":"init"}'; echo '{"type":"result","is_error":true,"result":"Thread not found"}';;
        *FULL*) echo "{\\"type\\":\\"result\\",\\"is_error\\":true,\\"result\\":\\"Prompt is too long\\",\\"session_id\\":\\"$id\\"}";;
@@ -96,12 +98,15 @@ for (const name of ['claudeDaemon', 'codexDaemon'] as const) {
   })
 }
 
-test('a service that the user connects is there for the next message from the phone', async (t) => {
+test('a service that the user connects is there for the next message from the phone, unless a command still runs', async (t) => {
   const { claudeDaemon, read } = openDaemons(t)
-  await ask(claudeDaemon, 'telegram', 'wordA')
+  const countProcesses = () => read('processes').trim().split('\n').length
+  await ask(claudeDaemon, 'telegram', 'BEGIN wordA')
   claudeDaemon.notifyConnectorStateChanged()
-  assert.deepEqual((await ask(claudeDaemon, 'telegram', 'wordB')).words, ['wordA', 'wordB'])
-  assert.equal(read('processes').trim().split('\n').length, 2, 'only a new process reads the tools anew')
+  await ask(claudeDaemon, 'telegram', 'wordB')
+  assert.equal(countProcesses(), 1, 'the command would end with it')
+  assert.deepEqual((await ask(claudeDaemon, 'telegram', 'wordC')).words, ['wordA', 'wordB', 'wordC'])
+  assert.equal(countProcesses(), 2, 'only a new process reads the tools anew')
 })
 
 test('a message that comes while Claude Code goes on by itself gets its own answer, not what is said until then', async (t) => {

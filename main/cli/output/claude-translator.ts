@@ -42,6 +42,8 @@ export class ClaudeTranslator implements CliTranslator {
   model = ''
   hasCalledTool = false
   continuesText = false
+  /** Commands that it has put into the background, and that end with it. */
+  hasBackgroundTasks = false
   /** The lines with which its turns ended: without a message, a new one begins when a command in the background has ended. */
   readonly results: CliLine[] = []
 
@@ -68,6 +70,7 @@ export class ClaudeTranslator implements CliTranslator {
     this.sessionId = firstText(line.session_id) || this.sessionId
     switch (line.type) {
       case 'system':
+        if (line.subtype === 'background_tasks_changed') this.hasBackgroundTasks = listOf(line.tasks).length > 0
         return line.subtype === 'init' ? [this.#begin(line)] : []
       case 'assistant':
         return this.#readMessage(line)
