@@ -10,16 +10,20 @@ export type MemoryImportTopic = {
 
 /** `entries` counts what the user would count: a topic each, or each line of a list of single memories. */
 export function parseMemoryImportText(text: string): { topics: MemoryImportTopic[]; entries: number } {
-  const sections = text.trim().split(/^##\s+(?!\W{0,4}CATEGORY\W{0,4}:)/im)
-  if (sections.length === 1) return parseLabelledLines(text) // there was no heading
+  const sections = text.trim().split(/^##\s+/m)
+  if (sections.length === 1 || LABELLED_PAIR.test(text)) return parseLabelledLines(text)
   const topics = sections.flatMap((section) => parseTopic(section.trim()) ?? [])
   return { topics, entries: topics.length }
 }
+
+/** As the extraction prompt writes it. Assistants like to add headings, which are no topics then. */
+const LABELLED_PAIR = /^[\W\d]{0,12}CATEGORY\W{0,6}:.{0,200}\s{1,9}\W{0,12}CONTENT\W{0,6}:/m
 
 /** What may stand around the words: list marks, numbers, asterisks, and a heading's marks. */
 const LABELLED_LINE = /^[\s>#*+-]{0,9}(?:\d+[.)]\s{0,9})?[*_]{0,3}(CATEGORY|CONTENT)[*_]{0,3}\s{0,9}:[*_\s]{0,9}(.*)$/i
 /** Copied out of a chat, both labels of a pair often stand on one line. */
 const LABEL_WITHIN_LINE = /[^\S\n](?=[*_]{0,3}(?:CATEGORY|Category|CONTENT|Content)[*_]{0,3}:)/g
+const HEADING = /^\s{0,3}#{1,6}\s/
 const LIST_ITEM = /^\s{0,9}(?:[*+•-]|\d{1,3}[.)])\s+(.*)$/
 
 /** "CATEGORY: Work" and "CONTENT: Writes in TypeScript", as the extraction prompt asks for them. */
@@ -44,7 +48,7 @@ function parseLabelledLines(text: string) {
       contents.set(category, memories)
       goesOn = true
       isList = !words
-    } else if (!hasWords(line)) goesOn = isList && !memories.at(-1)
+    } else if (!hasWords(line) || HEADING.test(line)) goesOn = isList && !memories.at(-1)
     else if (item) {
       memories.push(item.trim())
       goesOn = true
