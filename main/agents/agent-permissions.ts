@@ -29,15 +29,18 @@ export function withoutDeletion(permissions: AgentPermissions): AgentPermissions
   return { ...permissions, canDeleteAgents: false }
 }
 
-/** An agent without the right to delete others has to ask the user, and one with it where somebody else wants it. */
-export async function mayDeleteAgent(
+/**
+ * An agent without the right to delete others has to ask the user, and one with it where somebody else wants it. Answers why it
+ * may not, or null.
+ */
+export async function askToDeleteAgent(
   { config: { permissions }, agentDir }: { config: Pick<AgentConfig, 'permissions'>; agentDir: string },
   { id, name }: Pick<AgentConfig, 'id' | 'name'>,
   run: { source: RunSource; requestedBy?: string } | undefined,
-  requestApproval: (subject: ApprovalSubject) => Promise<boolean>,
-): Promise<boolean> {
+  requestApproval: (subject: ApprovalSubject) => Promise<string | null>,
+): Promise<string | null> {
   const isOfItsOwn = () => OF_ITS_OWN.includes(run!.source) && listUnreadInbox(agentDir).length === 0
-  if (permissions.canDeleteAgents && (!run || isAskedByUser(run) || isOfItsOwn())) return true
+  if (permissions.canDeleteAgents && (!run || isAskedByUser(run) || isOfItsOwn())) return null
   return requestApproval({
     toolName: 'delete_agent',
     toolDescription: `Delete the agent "${name}" with all its data`,

@@ -3,7 +3,7 @@ import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
-import { mayDeleteAgent, withoutDeletion } from '../agents/agent-permissions.ts'
+import { askToDeleteAgent, withoutDeletion } from '../agents/agent-permissions.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../agents/manager/messaging/peer-messages.ts'
 import {
@@ -209,7 +209,9 @@ async function refuseDeletion(
   { agents }: AgentManager,
 ): Promise<string | null> {
   const caller = isText(callerId) ? agents.get(callerId) : undefined
-  const ask = async (subject: ApprovalSubject) => (await caller?.runtime?.requestApproval(subject)) ?? false
-  if (!caller || (await mayDeleteAgent(caller, doomed, caller.queue.getActiveRun(), ask))) return null
-  return `The user did not allow you to delete "${doomed.name}".`
+  if (!caller) return null
+  const { runtime, queue } = caller
+  const ask = async (subject: ApprovalSubject) => (runtime ? runtime.requestApproval(subject) : 'not approved')
+  const refusal = await askToDeleteAgent(caller, doomed, queue.getActiveRun(), ask)
+  return refusal && `Deletion of "${doomed.name}" ${refusal}.`
 }

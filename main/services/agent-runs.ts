@@ -56,6 +56,7 @@ export function createAgentRuns(dependencies: Dependencies) {
     listConnectedConnectors: () => connectedApps.list(),
     getComputerUseFragment: () => (desktopController.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher),
     windows: shell.windows,
+    tellOutside: (context, text) => dependencies.accountSubscriptions.tellOutside(context, text),
     notify: (notification) => void shell.system.notify(notification),
     environment: process.env,
     now,

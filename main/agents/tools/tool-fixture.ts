@@ -23,7 +23,7 @@ export function createTestSetting(t: Pick<TestContext, 'after'>, options: Runtim
     workspaceDir: folder,
     requestApproval: async (subject: ApprovalSubject) => {
       approvals.push(subject)
-      return false
+      return 'denied by user'
     },
   } as unknown as ToolSetting
   return {

@@ -136,13 +136,13 @@ test('of two risky commands in one answer, only the one that the user allows run
   const agent = await createTestRuntime(t, {
     tools: (setting) => [
       createTestTool('run', async (_id, { what }) => {
-        const isAllowed = await setting.requestApproval({
+        const refusal = await setting.requestApproval({
           toolName: 'run',
           toolDescription: `Run ${what}`,
           parameters: { what },
         })
-        if (isAllowed) done.push(what)
-        return { content: [{ type: 'text', text: isAllowed ? 'done' : 'denied' }] }
+        if (!refusal) done.push(what)
+        return { content: [{ type: 'text', text: refusal ?? 'done' }] }
       }),
     ],
   })

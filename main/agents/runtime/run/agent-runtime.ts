@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppWindow, WindowHost } from '../../../../desktop/desktop-shell.ts'
-import { errorMessage } from '../../../../window-bridge/result.ts'
+import { errorMessage, type Result } from '../../../../window-bridge/result.ts'
 import type { AgentEventBus, ChannelObserver, MembershipChange, ObservingAgent } from '../../../channels/index.ts'
 import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
@@ -34,6 +34,7 @@ export type AgentRuntimeServices = RunServices & {
   createChannelObserver: (agent: ObservingAgent) => ChannelObserver
   automationTraces: Pick<AutomationTraces, 'save'>
   approvalIds: ApprovalIds
+  tellOutside: (context: ExternalContext, text: string) => Promise<Result>
   windows: Pick<WindowHost, 'all'>
   notify: (notification: { title: string; body: string; click(): void }) => void
 }
@@ -81,6 +82,7 @@ export class AgentRuntime {
       config,
       setStatus: (status, detail) => this.#standing.setStatus(status, detail),
       getLastOutput: () => this.getLastOutput(),
+      getExternalContext: () => this.getCurrentRunExternalContext(),
     })
     this.#browser = new OwnBrowser({ ...services, agent })
     this.#eventBus = services.getAgentEventBus()
@@ -170,8 +172,8 @@ export class AgentRuntime {
     return this.#browser.getBrowserSessionInfo()
   }
 
-  /** For what the agent does from a program of its own. False when the user does not allow it. */
-  requestApproval(subject: ApprovalSubject): Promise<boolean> {
+  /** For what the agent does from a program of its own. Answers why it may not, or null. */
+  requestApproval(subject: ApprovalSubject): Promise<string | null> {
     return this.#approvals.requestApproval(subject, AbortSignal.any([this.#closing.signal, this.#stopping.signal]))
   }
 

@@ -70,12 +70,12 @@ test('an agent that is mentioned in a channel is told what was said there before
   )
 })
 
-test('an approval that nobody has given is denied by Stop, and a late click changes nothing', async (t) => {
-  const answers: boolean[] = []
+test('Stop ends the wait for an approval, and a late click changes nothing', async (t) => {
+  const refusals: (string | null)[] = []
   const { runtime, config, pushed, modelAnswers } = await createTestRuntime(t, {
     tools: (setting) => [
       createTestTool('ask', async () => {
-        answers.push(await setting.requestApproval({ toolName: 'ask', toolDescription: 'Cut', parameters: {} }))
+        refusals.push(await setting.requestApproval({ toolName: 'ask', toolDescription: 'Cut', parameters: {} }))
         return { content: [] }
       }),
     ],
@@ -90,7 +90,8 @@ test('an approval that nobody has given is denied by Stop, and a late click chan
   await runtime.run('Cut the hedge')
   const [request] = pushed<{ approvalId: string }>('tarvio:agent-approval-request')
   runtime.resolveApproval(request!.approvalId, true)
-  assert.deepEqual([answers, config.status], [[false], 'stopped'])
+  assert.equal(config.status, 'stopped')
+  assert.match(`${refusals}`, /^not approved/)
 })
 
 test('a tool that goes on after Stop does not open the browser again', async (t) => {

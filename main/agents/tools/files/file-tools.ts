@@ -73,9 +73,8 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
       if (isDestructiveCommand(command)) {
         return toolErrorResult('Blocked: this command could destroy system files.')
       }
-      if (isRiskyCommand(command) && !(await requestApproval(command, setting))) {
-        return toolErrorResult('Command denied by user.')
-      }
+      const refusal = isRiskyCommand(command) ? await requestApproval(command, setting) : null
+      if (refusal) return toolErrorResult(`Command ${refusal}.`)
       const { output, errors, exitCode, failure } = await captureCommand(command, {
         folder: setting.currentCwd,
         environment,
@@ -99,7 +98,7 @@ function resolveWithin(path: unknown, { currentCwd }: ToolSetting): string {
   return resolved
 }
 
-function requestApproval(command: string, setting: ToolSetting): Promise<boolean> {
+function requestApproval(command: string, setting: ToolSetting): Promise<string | null> {
   return setting.requestApproval({
     toolName: 'execute_command',
     toolDescription: `Run shell command: ${cutText(command, SHOWN_OF_COMMAND)}`,

@@ -33,7 +33,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       const { parts } = setting
       checkNewAgent(params)
       const request = { ...readPatch(params), name: textOf(params['name']), role: textOf(params['role']) }
-      if (!(await mayWorkIn('create_agent', request, setting))) return toolErrorResult(FOLDER_DENIED)
+      await requireFolder('create_agent', request, setting)
       const department = textOf(params['department'])
       const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
       return `Created agent "${name}" (${id}).${noteOtherModel(textOf(params['model']), agentManager.getAgentConfig(id))}`
@@ -46,8 +46,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       if (!found.ok) return toolErrorResult(found.error)
       const { id, name, workspace } = found.agent
       const patch = readPatch(params)
-      if (!(await mayWorkIn('update_agent', { ...patch, name, workspace }, setting)))
-        return toolErrorResult(FOLDER_DENIED)
+      await requireFolder('update_agent', { ...patch, name, workspace }, setting)
       const { records } = agentManager
       const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, patch), parts.agent.config)
       const note = noteOtherModel(textOf(params['model']), found.agent)
@@ -95,24 +94,23 @@ export function createWorkforceTools(dependencies: Dependencies) {
   } satisfies AgentToolExecutors
 }
 
-const FOLDER_DENIED = 'Working directory denied by user.'
-
 type Worker = Pick<AgentConfig, 'name' | 'workspace'> & Pick<AgentToolPatch, 'workingDirectory'>
 
 /** In its folder an agent reads and writes unasked. So only the user gives it, or one that it makes, a folder further out. */
-async function mayWorkIn(
+async function requireFolder(
   toolName: AgentToolName,
   { name, workspace, workingDirectory = '' }: Worker,
   setting: ToolSetting,
-): Promise<boolean> {
+): Promise<void> {
   const folder = resolveProjectFolder({ workspace: { projectPath: workingDirectory } })
   const reached = [setting.currentCwd, setting.workspaceDir, resolveProjectFolder({ workspace })]
-  if (!folder || reached.some((own) => own && isPathInside(own, folder))) return true
-  return setting.requestApproval({
+  if (!folder || reached.some((own) => own && isPathInside(own, folder))) return
+  const refusal = await setting.requestApproval({
     toolName,
     toolDescription: `Let the agent "${name}" read and change the files in ${folder}`,
     parameters: { agentName: name, workingDirectory: folder },
   })
+  if (refusal) throw new Error(`Working directory ${refusal}.`)
 }
 
 /** No agent can do without them. Some models send an empty text for all that they leave as it is. */

@@ -1,7 +1,7 @@
 /** Agents look at each other, let others work side by side, stop and delete them. */
 import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
-import { mayDeleteAgent } from '../../agent-permissions.ts'
+import { askToDeleteAgent } from '../../agent-permissions.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import { isSameOrg } from '../../manager/messaging/team-directory.ts'
 import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
@@ -88,9 +88,8 @@ export function createTeamTools({ agentManager }: Dependencies) {
         return toolErrorResult(`"${name}" (${id}) is in another organization. Give the id in place of the name.`)
       }
       const ask = (subject: ApprovalSubject) => setting.requestApproval(subject)
-      if (!(await mayDeleteAgent(setting.parts.agent, found.agent, setting.run.context, ask))) {
-        return toolErrorResult('Deletion denied by user.')
-      }
+      const refusal = await askToDeleteAgent(setting.parts.agent, found.agent, setting.run.context, ask)
+      if (refusal) return toolErrorResult(`Deletion ${refusal}.`)
       agentManager.deleteAgent(id)
       return `Deleted agent "${name}" (${id}).`
     },

@@ -33,7 +33,8 @@ export class ToolSetting {
     return resolveAgentWorkingDir(agent.config, this.workspaceDir, services.log)
   }
 
-  requestApproval(subject: ApprovalSubject): Promise<boolean> {
+  /** Answers why the agent may not, or null. */
+  requestApproval(subject: ApprovalSubject): Promise<string | null> {
     return this.parts.approvals.requestApproval(subject, this.run.signal)
   }
 
