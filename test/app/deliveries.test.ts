@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, type ChatStep, chat, startOutside } from '../fakes/outside.ts'
@@ -83,6 +83,7 @@ test('a report comes into the inbox; the user answers it with a picture, and arc
   await page.getByRole('button', { name: 'Deliveries' }).click()
   await page.getByText('No deliveries yet').waitFor()
   await report(page, ann)
+  await tap(page.getByRole('button', { name: 'Dismiss from inbox' })) // a finger shows it, and does not press it unseen
   await page.getByRole('button', { name: 'Week 12 · 1 unread' }).click()
   await page.getByRole('cell', { name: 'db-2' }).waitFor()
 
@@ -192,6 +193,15 @@ function hire(page: Page, name: string): Promise<string> {
     if ('error' in made) throw new Error(made.error)
     return made.agentId
   }, name)
+}
+
+async function tap(target: Locator) {
+  await target.waitFor()
+  const { x, y, width, height } = (await target.boundingBox())!
+  const devtools = await target.page().context().newCDPSession(target.page())
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
 }
 
 const report = (page: Page, agentId: string) => page.evaluate((id) => tarvio.executeAgent(id, 'Report now'), agentId)
