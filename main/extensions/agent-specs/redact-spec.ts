@@ -4,6 +4,11 @@ import { redactMemorySecrets } from '../../redact-secrets.ts'
 
 /** As words of their own: a `tokenBudget` is no token. */
 const SECRET_KEY = /\b(?:api[_-]?key|secret|token|password|bearer|auth[_-]?code|refresh[_-]?token|access[_-]?token)\b/i
+/** Keys and passwords of no known form, which only the word before them gives away, and addresses that are one. */
+const NAMED_SECRETS = [
+  /(?<=(?:password|passwd|secret|token|api[ _-]?key)[\w-]{0,20}["']?\s?(?:[:=]|is)\s?["']?)(?=[^\s"',;]*\d)(?=[^\s"',;]*[a-z])[^\s"',;]{6,}/gi,
+  /(?<=hooks\.slack\.com\/services\/|discord(?:app)?\.com\/api\/webhooks\/)[\w/-]+/gi,
+]
 const HOME_PATHS = [
   /\/Users\/[^/\s]+/g,
   /\/home\/[^/\s]+/g,
@@ -17,7 +22,11 @@ export function redactForExport<Value>(value: Value): Value {
 
 function redact(value: unknown): unknown {
   if (isText(value)) {
-    return HOME_PATHS.reduce((text, path) => text.replace(path, '[REDACTED_PATH]'), redactMemorySecrets(value))
+    const text = NAMED_SECRETS.reduce(
+      (masked, secret) => masked.replace(secret, '<redacted>'),
+      redactMemorySecrets(value),
+    )
+    return HOME_PATHS.reduce((masked, path) => masked.replace(path, '[REDACTED_PATH]'), text)
   }
   if (Array.isArray(value)) return value.map(redact)
   if (!isRecord(value)) return value

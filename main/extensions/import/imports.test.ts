@@ -132,7 +132,7 @@ test('an agent is made from a spec, in its department, and its export tells the 
   const spec = {
     ...SPEC,
     department: 'marketing',
-    goal: 'Find /home/ada/garden with sk-proj-abcdefghijklmnopqrst',
+    goal: 'Find /home/ada/garden with sk-proj-abcdefghijklmnopqrst, password: tulip7up, max_tokens: 200000',
     systemPrompt: 'Look.',
     schedule: 'every 30 minutes',
     tools: ['file_read'],
@@ -155,7 +155,7 @@ test('an agent is made from a spec, in its department, and its export tells the 
   assert.partialDeepStrictEqual(exported, {
     department: 'Marketing',
     systemPrompt: 'Look.',
-    goal: 'Find [REDACTED_PATH]/garden with <redacted>',
+    goal: 'Find [REDACTED_PATH]/garden with <redacted>, password: <redacted>, max_tokens: 200000',
     tokenBudget: { daily: 50_000 },
     playbook: [{ pattern: 'x', taskSummary: 'x', tokenCost: 0 }],
   })
