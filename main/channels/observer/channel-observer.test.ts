@@ -19,6 +19,18 @@ test('a question to the room wakes at most two of many agents, draws at most fou
   assert.ok(prompts.length < 12, `${prompts.length} were asked`)
 })
 
+test('what an agent reports is not judged by hundreds who could only add an emoji, and have none to add', async () => {
+  const names = Array.from({ length: 60 }, (_, index) => `Agent${index}`)
+  const { post, say, prompts } = openOffice({ names, judge: () => IGNORE })
+  post('agent0', 'The logo is blue now')
+  await settle()
+  assert.ok(prompts.length < 20, `${prompts.length} were asked`)
+  prompts.length = 0
+  say('Does anybody know what blue costs?')
+  await settle()
+  assert.equal(prompts.length, 60, 'the last one may know')
+})
+
 test('the agent that is spoken to by its name is woken alone, without a model, with what was said before', async () => {
   const { say, wakes, prompts, channel } = openOffice({ names: FIVE })
   say('The logo is blue now')

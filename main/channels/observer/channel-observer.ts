@@ -236,7 +236,10 @@ export class ChannelObserver {
       const reason = `fallback-ack-after-${decision.reason}`
       return this.#react(event, attention, { decision: 'react', emoji: '👀', reason }, recentMessages)
     }
-    if (decision.decision === 'ignore') return this.#log(`ignore (${channelName}): ${decision.reason}`)
+    if (decision.decision === 'ignore') {
+      responseCoordinator.noteIgnored(claimed(event))
+      return this.#log(`ignore (${channelName}): ${decision.reason}`)
+    }
 
     const claim = responseCoordinator.claim(claimed(event), id, decision)
     const policy = `policy=${claim.policy.kind}`

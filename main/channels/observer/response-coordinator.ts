@@ -8,6 +8,8 @@ import { type ChannelReplyPolicy, classifyChannelMessageKind } from './reply-pol
 
 const RETENTION_MS = 120_000
 const MAX_MESSAGES = 1000
+/** After so many had nothing to say, no model is asked for mere emojis: a channel may have hundreds of agents. */
+const MAX_IGNORED_FOR_REACTION = 10
 
 export type ClaimedMessage = { channelId: string; messageId: string; authorKind: AuthorKind; body: string }
 type Action = Exclude<ClassifierDecision, { decision: 'ignore' }>
@@ -22,6 +24,7 @@ type MessageState = {
   policy: ChannelReplyPolicy
   responses: Set<string>
   reactions: Set<string>
+  ignoredCount: number
 }
 
 export class ResponseCoordinator {
@@ -35,8 +38,13 @@ export class ResponseCoordinator {
 
   /** Without a place left, nobody needs to ask a model. */
   hasPlace(message: ClaimedMessage): boolean {
-    const { policy, responses, reactions } = this.#stateOf(message)
-    return responses.size < policy.maxResponses || reactions.size < policy.maxReactions
+    const { policy, responses, reactions, ignoredCount } = this.#stateOf(message)
+    if (responses.size < policy.maxResponses) return true
+    return reactions.size < policy.maxReactions && ignoredCount < MAX_IGNORED_FOR_REACTION
+  }
+
+  noteIgnored(message: ClaimedMessage): void {
+    this.#stateOf(message).ignoredCount++
   }
 
   /** For a sign of life that says nothing else: one is enough, and none is needed where others have acted. */
@@ -87,6 +95,7 @@ export class ResponseCoordinator {
       policy: classifyChannelMessageKind(words),
       responses: new Set<string>(),
       reactions: new Set<string>(),
+      ignoredCount: 0,
     }
     this.#messages.set(key, state)
     if (this.#messages.size > MAX_MESSAGES) this.#messages.delete(this.#messages.keys().next().value!)
