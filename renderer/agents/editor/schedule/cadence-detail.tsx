@@ -14,9 +14,13 @@ export function CadenceDetail({ builder, onChange }: CadenceDetailProps) {
     case 'hourly':
       return null
     case 'every-n-minutes':
-      return <IntervalRow n={builder.n} unit="minutes" max={59} onChange={(n) => onChange({ ...builder, n })} />
+      return (
+        <IntervalRow n={builder.n} unit="minutes" cycle="hour" max={59} onChange={(n) => onChange({ ...builder, n })} />
+      )
     case 'every-n-hours':
-      return <IntervalRow n={builder.n} unit="hours" max={23} onChange={(n) => onChange({ ...builder, n })} />
+      return (
+        <IntervalRow n={builder.n} unit="hours" cycle="day" max={23} onChange={(n) => onChange({ ...builder, n })} />
+      )
     case 'daily':
       return <BigTimePicker {...builder} onChange={(time) => onChange({ ...builder, ...time })} />
     case 'weekly':
@@ -52,12 +56,14 @@ export function CadenceDetail({ builder, onChange }: CadenceDetailProps) {
   }
 }
 
-type IntervalRowProps = { n: number; unit: string; max: number; onChange: (n: number) => void }
+/** The count begins anew with each `cycle`, which is one longer than `max`. */
+type IntervalRowProps = { n: number; unit: string; cycle: string; max: number; onChange: (n: number) => void }
 
-function IntervalRow({ n, unit, max, onChange }: IntervalRowProps) {
+function IntervalRow({ n, unit, cycle, max, onChange }: IntervalRowProps) {
   return (
     <FieldGroup label="Interval">
       Every <NumberField label={`Number of ${unit}`} min={1} max={max} value={n} onChange={onChange} /> {unit}
+      {(max + 1) % n > 0 && <span>Each {cycle} begins anew, so the last pause is shorter.</span>}
     </FieldGroup>
   )
 }
