@@ -204,6 +204,13 @@ export class AgentTriggers {
       runTask: (id, task, options) =>
         this.#run(id, task, { source: 'a2a', ...options }, 'A2A task execution failed for agent'),
     })
+    /** Most senders come again later, or show their user that it has failed. */
+    const findRefusal = (id: string) => {
+      const status = agentManager.agents.get(id)?.refreshStatus()
+      if (!status) return { status: 404, error: 'Agent not found' }
+      const rests = status === 'paused' || status === 'stopped' || status === 'failed'
+      return rests ? { status: 503, error: `Agent is ${status}.` } : null
+    }
     const onHook = (id: string, request: TriggerRunRequest) =>
       this.#runForEvent(id, request, 'webhook', 'Webhook trigger failed for agent')
     return [
@@ -211,7 +218,7 @@ export class AgentTriggers {
         port: WEBHOOK_PORT,
         listening: 'Agent webhook server listening on',
         failure: 'Webhook server error:',
-        answer: (request, response) => answerWebhookRequest(request, response, { ...setting, onHook }),
+        answer: (request, response) => answerWebhookRequest(request, response, { ...setting, findRefusal, onHook }),
         log,
       }),
       new LocalAgentServer({

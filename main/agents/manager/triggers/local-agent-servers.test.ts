@@ -44,14 +44,16 @@ test('a token that is too short is not taken', () => {
 test('a webhook hands its body to the agent, and none of its secrets', async (t) => {
   const hooks: [agentId: string, request: TriggerRunRequest][] = []
   const onHook = (...hook: (typeof hooks)[number]) => void hooks.push(hook)
+  const findRefusal = (id: string) => (id === 'eve' ? { status: 503, error: 'Agent is paused.' } : null)
   const { port, answers, ask, post } = await serve(t, (...exchange) =>
-    answerWebhookRequest(...exchange, { ...shared, onHook }),
+    answerWebhookRequest(...exchange, { ...shared, findRefusal, onHook }),
   )
   const stranger = { authorization: 'Bearer nobody' }
   assert.deepEqual(await ask('/health', { headers: stranger }), { status: 200, body: 'ok' })
   assert.equal((await ask('/health?x=1', { headers: stranger })).status, 401)
   assert.deepEqual(await post('/hooks/ann', 'x', stranger), { status: 401, body: '{"error":"unauthorized"}' })
   assert.equal((await ask('/hooks/ann')).status, 404)
+  assert.deepEqual(await post('/hooks/eve', 'x'), { status: 503, body: '{"error":"Agent is paused."}' })
 
   const secrets = { cookie: 'a=b', 'x-gitlab-token': 's', 'X-Api-Key': 's', 'x-client-secret': 's' }
   const github = { 'x-github-delivery': ' 7 ', 'x-github-event': 'push' }

@@ -26,6 +26,8 @@ type Dependencies = {
   token: string
   /** Resolves once the agents are there. */
   whenReady: () => Promise<void>
+  /** Why the agent takes no requests now. */
+  findRefusal: (agentId: string) => { status: number; error: string } | null
   /** The run is stored when this returns. */
   onHook: (agentId: string, request: TriggerRunRequest) => void
   now: () => number
@@ -35,7 +37,7 @@ type Dependencies = {
 export async function answerWebhookRequest(
   request: IncomingMessage,
   response: ServerResponse,
-  { token, whenReady, onHook, now, log }: Dependencies,
+  { token, whenReady, findRefusal, onHook, now, log }: Dependencies,
 ): Promise<void> {
   const { method, url = '' } = request
   const isHealthCheck = method === 'GET' && url === '/health'
@@ -47,6 +49,11 @@ export async function answerWebhookRequest(
   const body = await buffer(request).catch(() => null)
   if (!body) return // the sender has broken off
   await whenReady()
+  const refusal = findRefusal(agentId)
+  if (refusal) {
+    log(`[WEBHOOK] refused for ${agentId}: ${refusal.error}`)
+    return sendJson(response, refusal.status, { error: refusal.error })
+  }
   const run = webhookToRunRequest(agentId, request, body, now())
   log(`[WEBHOOK] received ${agentId} dedupeKey= ${run.dedupeKey} text= ${run.text.slice(0, LOGGED_CHARACTERS)}`)
   onHook(agentId, run)
