@@ -62,7 +62,8 @@ test('a webhook hands its body to the agent, and none of its secrets', async (t)
     body: '{"ok":true,"agentId":"ann"}',
   })
   await post('/hooks/bob', '')
-  const [[agentId, first], [, second]] = hooks as [(typeof hooks)[0], (typeof hooks)[0]]
+  await post('/hooks/bob', Buffer.from('Grüße', 'latin1'), { 'content-type': 'text/plain; charset=iso-8859-1' })
+  const [[agentId, first], [, second], [, third]] = hooks as [(typeof hooks)[0], (typeof hooks)[0], (typeof hooks)[0]]
   assert.partialDeepStrictEqual(
     { agentId, ...first },
     {
@@ -77,7 +78,7 @@ test('a webhook hands its body to the agent, and none of its secrets', async (t)
     headers.filter((name) => ['authorization', ...Object.keys(secrets)].includes(name)),
     [],
   )
-  assert.equal(second.text, 'Webhook triggered')
+  assert.deepEqual([second.text, third.text], ['Webhook triggered', 'Grüße'])
   assert.equal(second.dedupeKey, 'webhook:bob:da39a3ee5e6b4b0d3255bfef95601890afd80709')
 
   // A sender that breaks off has asked for nothing.
@@ -87,7 +88,7 @@ test('a webhook hands its body to the agent, and none of its secrets', async (t)
   while (answers.length === length) await turn()
   socket.destroy()
   await answers.at(-1)
-  assert.equal(hooks.length, 2)
+  assert.equal(hooks.length, 3)
 })
 
 test('an agent of another program hands over a task, which is noted and done once', async (t) => {

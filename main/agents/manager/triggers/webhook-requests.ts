@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
+import { pageDecoder } from '../../../page-decoder.ts'
 import { isLocalAgentHttpAuthorized, sendJson, sendUnauthorized } from './local-agent-server.ts'
 import type { TriggerRunRequest } from './trigger-run-request.ts'
 
@@ -84,7 +85,7 @@ function webhookToRunRequest(
     receivedAt,
   }
   return {
-    text: body.toString() || 'Webhook triggered',
+    text: pageDecoder(body, headers['content-type'] ?? '').decode(body) || 'Webhook triggered',
     dedupeKey: `webhook:${agentId}:${requestId ?? bodyHash}`,
     metadata: Object.fromEntries(Object.entries(metadata).filter(([, value]) => value !== undefined)),
   }
