@@ -76,7 +76,7 @@ export function describeProviderError(info: ProviderErrorInfo, name = providerDi
       if (isOllama) return OLLAMA_OFFLINE_TEXT
       return unreachableText(name)
     case 'model_not_found':
-      return `Model "${info.model}" doesn't exist on ${name}, or not for chats. Pick a different model.`
+      return `${name} does not offer "${info.model}" for your chats. Pick a different model.`
     case 'auth_failed':
       if (isOllama) return OLLAMA_SIGN_IN_TEXT
       return `Your ${name} API key is invalid. Update it in Settings > AI Providers.`

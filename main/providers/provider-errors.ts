@@ -37,6 +37,8 @@ const OLLAMA_QUOTA_WORDS = /weekly\s+limit|usage\s+limit|quota/
 const NO_TOOLS_WORDS =
   /n[o']t support (tool|function)|support tool use|tools param requires|\b(tool|function)[ _-](use|choice|calling)\b[^.]{0,40}(not supported|not enabled|requires)/i
 const NO_TOOLS_STATUSES: unknown[] = [400, 404, 422, 500, 501]
+/** The key itself is good. */
+const BARRED_MODEL_WORDS = /access to (the )?model\b/
 const MISSING_MODEL_WORDS = /not.found|unknown|does.?not.?exist|invalid/
 
 const NETWORK_CODES: unknown[] = [
@@ -80,8 +82,13 @@ export function classifyProviderError(error: unknown, providerId: string, model:
     if (BUSY_WORDS.test(words)) return { ...limited(OLLAMA_QUOTA_WORDS.test(words)), upgradeUrl }
     return { kind: 'server_error', providerId, status, message: text.slice(0, MAX_QUOTED_LENGTH) }
   }
-  if (status === 401 || status === 403) return { kind: 'auth_failed', providerId, status }
-  if (status === 404 || (status === 400 && words.includes('model') && MISSING_MODEL_WORDS.test(words))) {
+  const isModelBarred = status === 403 && BARRED_MODEL_WORDS.test(words)
+  if ((status === 401 || status === 403) && !isModelBarred) return { kind: 'auth_failed', providerId, status }
+  if (
+    status === 404 ||
+    isModelBarred ||
+    (status === 400 && words.includes('model') && MISSING_MODEL_WORDS.test(words))
+  ) {
     return { kind: 'model_not_found', providerId, model, status }
   }
   if (status === 400) {

@@ -118,6 +118,21 @@ test('a refused key is not used again until a new one is saved', () => {
   assert.equal(manager.getApiKeyForType('openai'), 'new key')
 })
 
+test('a key that is refused for one model is asked for no other, unless only that model is barred', () => {
+  const { manager } = createManager({})
+  for (const [modelId, apiKey] of [
+    ['one', 'old'],
+    ['two', 'old'],
+    ['three', 'new'],
+  ] as const) {
+    manager.registerCustomApi(endpoint(modelId, { modelId, apiKey }))
+  }
+  manager.reportAuthFailed('custom-api:one', { isForAll: false })
+  assert.equal(pick(manager), 'custom-api:two two')
+  manager.reportAuthFailed('custom-api:one')
+  assert.equal(pick(manager), 'custom-api:three three')
+})
+
 test('models on this machine are served whatever happened to the others of Ollama', () => {
   const { manager } = createManager({ ollama: true })
   manager.offerLocalModels(['llama3.1:8b'])

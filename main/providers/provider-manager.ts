@@ -279,9 +279,13 @@ export class ProviderManager {
     this.#dependencies.log(`[providers] ${id} marked offline for ${OFFLINE_MS / SECOND_MS}s`)
   }
 
-  reportAuthFailed(id: string): void {
-    if (!this.hasProvider(id)) return
-    this.#update(id, { authFailed: true })
+  /** Each of the user's endpoints serves one model, so that many have the same key. Some refuse it for one model alone. */
+  reportAuthFailed(id: string, { isForAll = true } = {}): void {
+    const refused = this.#providers.get(id)?.entry
+    if (!refused) return
+    const hasItsKey = ({ baseURL, apiKey }: ProviderEntry) => baseURL === refused.baseURL && apiKey === refused.apiKey
+    const entries = isForAll ? this.listProviders().filter(hasItsKey) : [refused]
+    for (const entry of entries) entry.authFailed = true
     this.#dependencies.log(`[providers] ${id} auth failed — disabled until key updated`)
   }
 

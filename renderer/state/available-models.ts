@@ -15,6 +15,8 @@ export type AvailableModel = {
   /** One emoji. */
   badge: string
   kind: ModelKind
+  /** The key for it was, so that it answers nothing until there is a new one. */
+  isRefused: boolean
 }
 
 type AvailableModels = {
@@ -47,7 +49,11 @@ export function createAvailableModels(bridge: Pick<ModelsBridge, 'getAvailableMo
 
 function toAvailableModels(offered: ProviderModel[]): AvailableModel[] {
   const byId = new Map<string, AvailableModel>()
-  for (const { model, provider, providerId } of offered) {
+  const [usable, refused] = [
+    offered.filter(({ isRefused }) => !isRefused),
+    offered.filter(({ isRefused }) => isRefused),
+  ]
+  for (const { model, provider, providerId, isRefused = false } of [...usable, ...refused]) {
     if (byId.has(model) || isY4Model(model) || !isOfferedProvider(providerId)) continue
     byId.set(model, {
       id: model,
@@ -56,6 +62,7 @@ function toAvailableModels(offered: ProviderModel[]): AvailableModel[] {
       providerId,
       badge: providerId === 'tarvio-ollama' ? '⚡' : '🔑',
       kind: isCustomEndpoint(providerId) ? classifyModelKind(model) : 'chat',
+      isRefused,
     })
   }
   return [...byId.values()]

@@ -104,7 +104,7 @@ const failures: Failure[] = [
   {
     a: failWith(404),
     asked: [A],
-    outcome: 'Model "gpt-5.4" doesn\'t exist on OpenAI, or not for chats. Pick a different model.',
+    outcome: 'OpenAI does not offer "gpt-5.4" for your chats. Pick a different model.',
   },
   { a: failWith(504, 'late'), asked: [A], outcome: '504 late' },
   ...[

@@ -199,7 +199,7 @@ export class CompletionTransport {
         break
       case 'auth_failed':
         if (providerId === OLLAMA_PROVIDER_ID) throw failure
-        if (isSameAccount) providerManager.reportAuthFailed(providerId)
+        if (isSameAccount) providerManager.reportAuthFailed(providerId, { isForAll: info.status === 401 })
         break
       case 'server_error':
         break

@@ -13,7 +13,7 @@ const stored = [endpoint('Groq', 'a'), endpoint('Home', 'z'), endpoint('Groq', '
 const listed = stored.map(
   ({ id: providerId, name: provider, modelId: id, kind }): AvailableModel => ({
     ...{ id, providerId, provider, kind },
-    ...{ label: id.toUpperCase(), badge: '' },
+    ...{ label: id.toUpperCase(), badge: '', isRefused: false },
   }),
 )
 

@@ -128,6 +128,17 @@ test('a model that nobody serves makes way for the first that the user connects'
   assert.equal(chosen(), 'm')
 })
 
+test('a model whose key is refused makes way for one of a new key, also at the next start', async () => {
+  const { choice, sessions, chosen } = start({
+    models: [{ ...own('refused'), isRefused: true }, own('new')],
+    saved: 'refused',
+  })
+  await choice.chooseDefault(new AbortController().signal)
+  assert.equal(chosen(), 'refused')
+  choice.dropUnserved()
+  assert.equal(sessions.getState().preferredModel, 'new')
+})
+
 test('a CLI keeps its model when a chat model takes over, and the other way round', () => {
   const { choice, sessions, chosen, shown } = start({})
   choice.pick({ chatMode: 'code', modelId: 'haiku' })

@@ -41,11 +41,13 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts, witho
 
   return {
     pick,
-    /** Makes way for the default where nobody serves the chosen model, so that no prompt could be answered. */
+    /** Takes the default where nobody serves the chosen model, or with a refused key alone: no prompt could be answered. */
     dropUnserved() {
       const { preferredModel, setPreferredModel } = sessions.getState()
-      const isServed = models.getState().models.some(({ id }) => id === preferredModel)
-      if (preferredModel !== null && !isServed) withoutPushing(() => setPreferredModel(null))
+      const { models: available } = models.getState()
+      const isServed = available.some(({ id, isRefused }) => id === preferredModel && !isRefused)
+      if (preferredModel === null || isServed) return
+      withoutPushing(() => setPreferredModel(pickFallbackChatModel(null, available)))
     },
     chooseDefault(signal: AbortSignal): Promise<void> {
       const choice = findDefault(signal).finally(() => {
