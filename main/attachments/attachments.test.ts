@@ -122,6 +122,11 @@ test('pages reach only what their user has given them, and for ten minutes', asy
   assert.deepEqual(await answers(), [refused, null, null], 'somebody else has signed in')
 })
 
+const FIELD = '<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /V (Ada) /Rect [0 0 9 9] >>'
+const JAPANESE_FONT = `/Subtype /Type0 /BaseFont /A /Encoding /UniJIS-UCS2-H /DescendantFonts [<< /Type /Font
+  /Subtype /CIDFontType0 /BaseFont /A /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 2 >> >>]`
+const cells = ['Jan', '', '80'].map((text) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`)
+const TABLE_ROW = `<w:tbl><w:tr>${cells.join('')}</w:tr></w:tbl>`
 const long = 'a'.repeat(7_999)
 const documents: { what: string; name: string; content: string | Buffer; text: string | null }[] = [
   { what: 'a text that just fits', name: 'a.MD', content: `${long}b`, text: `${long}b` },
@@ -138,7 +143,24 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
     content: pdf('Hi', 21),
     text: `${'Hi\n'.repeat(20)}[truncated after 20 of 21 pages]`,
   },
-  { what: 'a Word document', name: 'a.docx', content: docx('Dear Ada'), text: 'Dear Ada' },
+  {
+    what: 'a form, with what was filled in',
+    name: 'form.pdf',
+    content: pdf('Name').replace('/Resources', `/Annots [${FIELD}] /Resources`),
+    text: 'Name\n[name: Ada]',
+  },
+  {
+    what: 'a Japanese one without its fonts',
+    name: 'japanese.pdf',
+    content: pdf('\\212\\313\\154\\102\\146\\370').replace('/Subtype /Type1 /BaseFont /Helvetica', JAPANESE_FONT),
+    text: '請求書',
+  },
+  {
+    what: 'a Word document, whose lines and cells stay apart',
+    name: 'a.docx',
+    content: docx(`Ringstr. 5</w:t><w:br/><w:t>12345 Bonn</w:t></w:r></w:p>${TABLE_ROW}<w:p><w:r><w:t>Ada`),
+    text: 'Ringstr. 5\n12345 Bonn\n\nJan |  | 80\n\nAda',
+  },
   {
     what: 'one that unpacks to more than it seems',
     name: 'b.docx',

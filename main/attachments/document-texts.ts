@@ -4,7 +4,7 @@ import { extname } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
 import { markCut } from '../cut-text.ts'
-import { extractDocxText, extractPdfText } from '../files/document-text.ts'
+import { extractDocumentText, isDocument } from '../files/document-text.ts'
 import { readTextChunks } from '../files/read-text-chunks.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
@@ -97,17 +97,16 @@ export class DocumentTexts {
 
   async #readNow(path: string): Promise<string | null> {
     const ending = extname(path).toLowerCase()
-    if (ending === '.pdf') return this.#extract(path, extractPdfText, PDF_FALLBACK)
-    if (ending === '.docx') return this.#extract(path, extractDocxText, DOCX_FALLBACK)
+    if (isDocument(path)) return this.#extract(path, ending === '.pdf' ? PDF_FALLBACK : DOCX_FALLBACK)
     if (!TEXT_ENDINGS.includes(ending)) return null
     const text = (await Array.fromAsync(readTextChunks(path, { end: MAX_TEXT_BYTES }))).join('')
     return text.includes('\0') ? null : markCut(text, MAX_TEXT_LENGTH) // whatever the file is called, no text holds that
   }
 
-  async #extract(path: string, extract: (path: string) => Promise<string>, fallback: Fallback): Promise<string | null> {
+  async #extract(path: string, fallback: Fallback): Promise<string | null> {
     const { programs, log } = this.#dependencies
     try {
-      const text = (await extract(path)).trim()
+      const text = (await extractDocumentText(path)).trim()
       if (text) return markCut(text, MAX_TEXT_LENGTH)
     } catch (error) {
       log(errorMessage(error))

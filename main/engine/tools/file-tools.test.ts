@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { pdf } from '../../../test/fakes/documents.ts'
+import { docx, pdf } from '../../../test/fakes/documents.ts'
 import type { ToolArguments } from '../builtin-tool.ts'
 import { createFileTools } from './file-tools.ts'
 import { createTestDevice, turn } from './tools-fixture.ts'
@@ -26,8 +26,8 @@ const steps: Step[] = [
   ['read_file', { path: '~/unicode.csv' }, { content: 'é\t1', size: 3 }],
   [
     'read_file',
-    { path: '~/letter.docx' },
-    { error: 'Binary file (.docx, 5 bytes) — cannot display as text. Use execute_command to process it.' },
+    { path: '~/table.xlsx' },
+    { error: 'Binary file (.xlsx, 5 bytes) — cannot display as text. Use execute_command to process it.' },
   ],
   ['read_file', { path: '~/missing' }, { success: false }],
   [
@@ -64,6 +64,7 @@ const steps: Step[] = [
     },
   ],
   ['read_file', { path: '~/page.pdf' }, { success: true, content: 'Hello PDF', size: 9, format: 'pdf-extracted' }],
+  ['read_file', { path: '~/letter.docx' }, { content: 'Dear Ada\n\n', format: 'docx-extracted' }],
   ['read_file', { path: '~/broken.pdf' }, { error: 'Could not extract PDF text: Invalid PDF structure.' }],
   ['move_file', { from: '~/new/dir/a.txt' }, { success: false }],
   [
@@ -87,7 +88,8 @@ test('files are written, read, moved and deleted, and every failure is told', as
     'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`,
     'quotes.csv': '"'.repeat(6_000),
     'page.pdf': pdf('Hello PDF'),
-    'letter.docx': 'PK\0\0\0',
+    'letter.docx': docx('Dear Ada'),
+    'table.xlsx': 'PK\0\0\0',
     'unicode.csv': Buffer.from('\ufeffé\t1', 'utf16le').swap16(),
   }
   for (const [name, text] of Object.entries({ ...files, 'broken.pdf': 'x' }))
@@ -111,6 +113,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
     'photo.PNG',
     'pipe',
     'quotes.csv',
+    'table.xlsx',
     'unicode.csv',
   ]
   assert.deepEqual(readdirSync(homeFolder).sort(), left)

@@ -1,8 +1,9 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
 import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import { extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { binaryFileError } from '../../files/binary-file.ts'
-import { extractPdfText } from '../../files/document-text.ts'
+import { extractDocumentText, isDocument } from '../../files/document-text.ts'
 import { findWrittenName } from '../../files/find-written-name.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../files/regular-file.ts'
@@ -83,7 +84,7 @@ async function writeText(path: string, content: unknown): Promise<ToolOutput> {
 
 async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput> {
   if (!path) throw new Error('No path provided')
-  if (/\.pdf$/i.test(path)) return readPdf(path)
+  if (isDocument(path)) return readDocument(path)
   const { size } = await requireRegularFile(path)
   if (BINARY_ENDING.test(path)) throw binaryFileError(path, size)
   const { start, length } = await readStart(path, signal)
@@ -111,12 +112,15 @@ async function readStart(path: string, signal: AbortSignal) {
   return { start, length }
 }
 
-async function readPdf(path: string): Promise<ToolOutput> {
-  const text = await extractPdfText(path).catch((error) => {
-    throw new Error(`Could not extract PDF text: ${errorMessage(error)}`)
+async function readDocument(path: string): Promise<ToolOutput> {
+  const kind = extname(path).slice(1)
+  const text = await extractDocumentText(path).catch((error) => {
+    throw new Error(`Could not extract ${kind.toUpperCase()} text: ${errorMessage(error)}`)
   })
-  const content = cutWithNote(text, MAX_TEXT_LENGTH, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
-  return { success: true, path, size: text.length, format: 'pdf-extracted', ...noteRest(content, text.length), content }
+  const start = cutWithNote(text, MAX_TEXT_LENGTH, '[... truncated at 10000 chars]')
+  const content = start || `(no text extracted from ${kind.toUpperCase()})`
+  const format = `${kind.toLowerCase()}-extracted`
+  return { success: true, path, size: text.length, format, ...noteRest(content, text.length), content }
 }
 
 async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput> {

@@ -6,7 +6,7 @@ import type { DeliveryAttachments } from '../../../deliveries/attachments/delive
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { binaryFileError } from '../../../files/binary-file.ts'
-import { extractPdfText } from '../../../files/document-text.ts'
+import { extractDocumentText, isDocument } from '../../../files/document-text.ts'
 import { findWrittenName } from '../../../files/find-written-name.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
@@ -108,7 +108,7 @@ function requestApproval(command: string, setting: ToolSetting): Promise<string 
 
 export async function readFileStart(path: string, length: number, { run }: ToolSetting): Promise<string> {
   const { size } = await requireRegularFile(path)
-  if (/\.pdf$/i.test(path)) return markCut(await extractPdfText(path), length) || '(no text extracted from PDF)'
+  if (isDocument(path)) return markCut(await extractDocumentText(path), length) || '(no text extracted)'
   const text = await readStart(readTextChunks(path, { signal: run.signal }), length)
   if (text.includes('\0')) throw binaryFileError(path, size)
   return text
