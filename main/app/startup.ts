@@ -2,6 +2,7 @@
  * Brings the app up, in an order in which each step finds what it needs. A step that fails is logged and the next one runs:
  * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
  */
+import timers from 'node:timers/promises'
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { followTimeZone } from '../time-zone.ts'
@@ -28,6 +29,8 @@ const MCP_RECONNECT_MS = 300_000
 const MCP_FIRST_RECONNECT_MS = 30_000
 const OLLAMA_PROBE_MS = 60_000
 const BUDGET_RESET_MS = 3_600_000
+/** The user's shell may hang. A scheduled run that fails without the proxy of a slower one is tried again. */
+const MAX_AGENTS_WAIT_FOR_PROXY_MS = 20_000
 const ACCESSIBILITY_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'
 
 export type App = { services: Services; shutdown: Shutdown }
@@ -53,7 +56,7 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   frame.attempt('[external-bridge] messages do not wait', () =>
     services.externalBridgeServer.answerAfter(modelsReachable),
   )
-  startAgents(frame, services, modelsReachable)
+  startAgents(frame, services, { keysUnlocked, proxyKnown })
   startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
@@ -156,19 +159,25 @@ function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
 }
 
-function startAgents({ shell, logMain, attempt }: Frame, services: Services, servicesReachable: Promise<unknown>) {
+function startAgents(
+  { shell, logMain, attempt }: Frame,
+  services: Services,
+  { keysUnlocked, proxyKnown }: Record<'keysUnlocked' | 'proxyKnown', Promise<void>>,
+) {
   followTimeZone()
   repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
   )
-  attempt('[agents] not loaded', () => services.agentManager.loadAll(servicesReachable)).then(() =>
+  const proxyIsLate = timers.setTimeout(MAX_AGENTS_WAIT_FOR_PROXY_MS, undefined, { ref: false })
+  const modelsReachable = Promise.all([keysUnlocked, Promise.race([proxyKnown, proxyIsLate])])
+  attempt('[agents] not loaded', () => services.agentManager.loadAll(modelsReachable)).then(() =>
     backfillChannels({ ...services, attempt, log: logMain }),
   )
   attempt('[subscription-service] init failed', () => services.accountSubscriptions.initSubscriptionService('startup'))
   attempt('[health] not started', () => services.healthDaemon.start())
   attempt('[custom-mcp] startup hydrate failed', async () => {
-    await servicesReachable // their tokens are encrypted like the keys
+    await Promise.all([keysUnlocked, proxyKnown]) // their tokens are encrypted like the keys
     await services.customMcpServers.hydrateCustomMcpServers()
     services.broadcastConnectorStates()
   })
