@@ -9,6 +9,7 @@ import { isFileName } from '../../files/is-file-name.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { downloadRepository } from '../import/repository-archive.ts'
 import { listFolders, locateCliDirs } from '../skills/cli-skills.ts'
 import { parseSkillFile } from '../skills/skill-file.ts'
 import { isTaken, putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
@@ -17,6 +18,7 @@ import { type GitHubFiles, gitHubAddress } from './github-files.ts'
 import type { SkillMarketplace } from './skill-marketplace.ts'
 
 const CLONE_TIMEOUT_MS = 30_000
+const DOWNLOAD_LIMITS = { transferSeconds: 30, timeoutMs: 30_000 }
 const PLUGIN_TIMEOUT_MS = 15_000
 /** Of a skill that came without one. */
 const NO_VERSION = '0.0.0'
@@ -24,7 +26,7 @@ const NO_VERSION = '0.0.0'
 type Dependencies = {
   homeFolder: string
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
-  marketplace: Pick<SkillMarketplace, 'getSkillText'>
+  marketplace: Pick<SkillMarketplace, 'getSkillText' | 'isBuiltin'>
   files: GitHubFiles
   programs: LocalPrograms
   now: () => number
@@ -94,23 +96,43 @@ export class MarketplaceInstalls {
   async #installSkill({ repo, pluginName, sourcePath = '', repoUrl }: PluginInstallRequest): Promise<Result> {
     const { marketplace, log } = this.#dependencies
     const target = join(this.#skillsFolder, pluginName)
-    const text =
-      marketplace.getSkillText({ repo, sourcePath }) ?? (await this.#fetchSkillText(repo, pluginName, sourcePath))
+    const folder = sourcePath || `skills/${pluginName}`
+    const text = marketplace.getSkillText({ repo, sourcePath }) ?? (await this.#fetchSkillText(repo, folder))
     if (text === null) return this.#cloneSkill(repo, repoUrl, sourcePath, target)
     if (isTaken(target)) {
       writeFileAtomically(join(target, 'SKILL.md'), text)
     } else {
-      this.#putSkill(target, `${repo}/${sourcePath}`, (folder) => writeFileAtomically(join(folder, 'SKILL.md'), text))
+      const temporary = temporaryFolderFor(target)
+      try {
+        if (!marketplace.isBuiltin({ repo, sourcePath })) await this.#fetchFiles(repo, folder, temporary)
+        const path = join(temporary, 'SKILL.md')
+        rmSync(path, { recursive: true, force: true }) // it may be a link, to any file of the user
+        writeFileAtomically(path, text)
+        this.#finishSkill(temporary, target, `${repo}/${sourcePath}`)
+      } finally {
+        rmSync(temporary, { recursive: true, force: true })
+      }
     }
     log(`installPlugin: wrote ${target}/SKILL.md`)
     return { ok: true }
   }
 
-  async #fetchSkillText(repo: string, pluginName: string, sourcePath: string): Promise<string | null> {
-    const path = `${sourcePath || `skills/${pluginName}`}/SKILL.md`
+  async #fetchSkillText(repo: string, folder: string): Promise<string | null> {
+    const path = `${folder}/SKILL.md`
     this.#dependencies.log(`installPlugin: fetching ${path} of ${repo}`)
     const { ok, body } = await this.#dependencies.files.read(repo, path)
     return ok ? body : null
+  }
+
+  /** Most instructions name scripts and pages beside them. Without these, the skill has its instructions alone. */
+  async #fetchFiles(repo: string, folder: string, target: string) {
+    const { programs, log } = this.#dependencies
+    try {
+      await downloadRepository({ repo, folder }, target, programs, DOWNLOAD_LIMITS)
+    } catch (error) {
+      log(`installPlugin: no files of ${repo}/${folder}: ${errorMessage(error)}`)
+      rmSync(target, { recursive: true, force: true }) // what was cut off would pass for the whole
+    }
   }
 
   async #cloneSkill(repo: string, repoUrl: string | undefined, sourcePath: string, target: string): Promise<Result> {
@@ -130,16 +152,6 @@ export class MarketplaceInstalls {
       this.#finishSkill(folder, target, `${repo}/${sourcePath}`)
       log(`installPlugin: git cloned ${address} → ${target}`)
       return { ok: true }
-    } finally {
-      rmSync(temporary, { recursive: true, force: true })
-    }
-  }
-
-  #putSkill(target: string, origin: string, fill: (folder: string) => void) {
-    const temporary = temporaryFolderFor(target)
-    try {
-      fill(temporary)
-      this.#finishSkill(temporary, target, origin)
     } finally {
       rmSync(temporary, { recursive: true, force: true })
     }

@@ -60,12 +60,16 @@ export class SkillMarketplace {
     return this.#skillTexts.get(keyOf(place))
   }
 
+  /** Its text is all of it. */
+  isBuiltin(place: Place): boolean {
+    return this.#getBuiltinItems().some((item) => keyOf(item) === keyOf(place))
+  }
+
   #fetchOfficial(source: { repo: string; category: string }): Promise<MarketplaceItem[]> {
     return fetchOfficialItems(source, {
       ...this.#dependencies,
       keepSkillText: (place, text) => {
-        const isBuiltin = this.#getBuiltinItems().some((item) => keyOf(item) === keyOf(place))
-        if (!isBuiltin) this.#skillTexts.set(keyOf(place), text)
+        if (!this.isBuiltin(place)) this.#skillTexts.set(keyOf(place), text)
       },
     })
   }
