@@ -49,7 +49,8 @@ type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; 
 
 async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: PromptReader): Promise<PackedFile> {
   const { name, path, mimeType } = inOneLine(file)
-  const hint = pathHint(inOneLine(file))
+  const place = placeOf(inOneLine(file))
+  const hint = place && `${place}\n@${path}\n${adviceOn(file)}`
   if (isFolder(file) && hint) return { hint }
   const text = (await answerOf(tarvio.extractFileText(file.path))) ?? ''
   if (reader === 'cli') {
@@ -60,7 +61,7 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
   }
   if (text.trim()) {
     const document: PromptAttachment = { type: 'document', name, mimeType, extractedText: text }
-    return { document, ...(IS_CUT.test(text) && { hint }) } // the rest is there to be read
+    return { document, hint: IS_CUT.test(text) ? hint : place } // it may be asked for the rest, or to change the file
   }
   return { hint, ignored: `'${name}' could not be read` }
 }
@@ -74,13 +75,15 @@ function isFolder({ size }: TabAttachment): boolean {
   return size === undefined
 }
 
-function pathHint(file: TabAttachment): string | undefined {
+function placeOf(file: TabAttachment): string | undefined {
   const { name, path } = file
-  if (!path || path === name) return undefined
-  const [kind, advice] = isFolder(file)
-    ? ['folder', 'Use your file-listing tool (ls / glob / list_files) on this path to explore it.']
-    : ['file', 'Use your Read tool on this path to view its contents.']
-  return `[Attached ${kind}: ${name}]\nPath: ${path}\n@${path}\n${advice}`
+  return path && path !== name ? `[Attached ${isFolder(file) ? 'folder' : 'file'}: ${name}]\nPath: ${path}` : undefined
+}
+
+function adviceOn(file: TabAttachment): string {
+  return isFolder(file)
+    ? 'Use your file-listing tool (ls / glob / list_files) on this path to explore it.'
+    : 'Use your Read tool on this path to view its contents.'
 }
 
 type PackedImage = { block: string; image?: ChatImageAttachment; path?: string; ignored?: string }

@@ -90,7 +90,7 @@ test('a model behind an API gets files and pictures beside the prompt', async ()
   overlay.store.getState().addAttachments([pdf, picture])
   await overlay.store.getState().sendMessage('Sum it up')
   assert.partialDeepStrictEqual(promptOf(overlay), {
-    prompt: '[Attached image: b.png]\nFile path: /d/b.png\n\nSum it up',
+    prompt: '[Attached file: a.pdf]\nPath: /d/a.pdf\n\n[Attached image: b.png]\nFile path: /d/b.png\n\nSum it up',
     imageAttachments: [{ name: 'b.png', dataUrl: picture.dataUrl }],
     attachments: [{ type: 'document', name: 'a.pdf', extractedText: 'Text of the file' }],
   })
@@ -102,7 +102,10 @@ test('a model that gets only the beginning of a file learns where the rest is', 
   const overlay = openOverlay({ 'dori:extract-file-text': 'Page 1\n[truncated]' })
   overlay.store.getState().addAttachments([pdf])
   await overlay.store.getState().sendMessage('Sum it up')
-  assert.match(promptOf(overlay)!.prompt, /^\[Attached file: a\.pdf\]\nPath: \/d\/a\.pdf\n/)
+  assert.match(
+    promptOf(overlay)!.prompt,
+    /^\[Attached file: a\.pdf\]\nPath: \/d\/a\.pdf\n@\/d\/a\.pdf\nUse your Read tool/,
+  )
   assert.equal(promptOf(overlay)!.attachments?.length, 1)
 })
 
