@@ -54,7 +54,7 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
           name: 'Cat',
           status: 'idle',
           lastRunStatus: 'failed',
-          lastOutput: 'Error: 401: Incorrect API key',
+          lastOutput: 'Error: 401: invalid x-api-key',
           lastRunFinishedAt: 9,
         },
         { id: 'dan', name: 'Dan', status: 'running', lastRunStatus: 'failed' },

@@ -11,8 +11,8 @@ import { humanizeFailure, summarize } from './texts.ts'
 const MAX_MESSAGES = 8
 /** Another try only helps once the user has been in this part of the settings. */
 const REMEDIES: [cause: RegExp, pane: SettingsPane][] = [
-  [/\/login\b|isn't authenticated/i, 'connections'],
-  [/\bAPI key\b|AI Providers/i, 'providers'],
+  [/\/login\b|isn't authenticated|\b(claude|codex|gemini) was not found|sign in with the gemini cli/i, 'connections'],
+  [/\bAPI[ -]key\b|AI Providers/i, 'providers'],
 ]
 
 type Row = { key: string; name: string; summary: string; timestamp: number }

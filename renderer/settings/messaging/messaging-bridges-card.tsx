@@ -1,3 +1,4 @@
+import { IS_MAC } from '../../is-mac.ts'
 import { Button, SettingsRow } from '../../kit/index.ts'
 import { useBridgeHealth, useReconnectAll } from './bridge-health.ts'
 import { useDaemonStatus } from './daemon-status.ts'
@@ -23,8 +24,12 @@ export function MessagingBridgesCard() {
           </Button>
         }
       />
-      <hr />
-      <KeepAvailableWhenPluggedInRow />
+      {IS_MAC && (
+        <>
+          <hr />
+          <KeepAvailableWhenPluggedInRow />
+        </>
+      )}
     </div>
   )
 }
