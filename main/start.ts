@@ -45,7 +45,8 @@ async function start(frame: Frame) {
   } else if (mode === 'desktop' && !app.holdSingleInstance()) {
     logMain('[app] another Tarvio UI instance already owns the single-instance lock; exiting duplicate')
     console.log(
-      'Tarvio is already running. If no window of it comes up, it runs headless and has to be ended first. ' +
+      'Tarvio is already running. For a newer version, quit it first. ' +
+        'If no window of it comes up, it runs headless and has to be ended first. ' +
         'Or its data folder lies on a drive without file locks: then choose another one with --tarvio-user-data.',
     )
     app.quit()

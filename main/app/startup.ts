@@ -3,6 +3,7 @@
  * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
  */
 import timers from 'node:timers/promises'
+import { newestBuild } from '../../desktop/newest-build.js'
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { followTimeZone } from '../time-zone.ts'
@@ -69,8 +70,15 @@ function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mo
   shell.screen.onDark((dark) => sendToMainWindow('tarvio:theme-changed', dark))
   shell.app.onWillQuit(() => shutdown.stopServices())
   shell.app.onAllWindowsClosed(() => shutdown.quitWithoutWindows())
-  if (mode === 'desktop') showOnSecondInstance({ ...services, app: shell.app, logMain, started })
-  else shell.system.hideDock()
+  if (mode === 'headless') return shell.system.hideDock()
+  showOnSecondInstance({
+    ...services,
+    app: shell.app,
+    notify: (notification) => shell.system.notify(notification),
+    getNewestBuild: () => newestBuild('main-process') + newestBuild('window-pages'),
+    logMain,
+    started,
+  })
 }
 
 async function startFrameServices(frame: Frame, services: Services, mode: AppMode, started: Promise<void>) {
