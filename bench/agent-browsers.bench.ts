@@ -36,7 +36,7 @@ export async function measure(): Promise<Figure[]> {
     clipboard: { read: async () => '', write: async () => {} },
     mayShowFile: () => true,
     onFrame() {},
-    onNewTabRequest: async () => {},
+    onTabsChanged() {},
     log() {},
   })
   try {

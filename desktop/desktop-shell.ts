@@ -250,8 +250,10 @@ export interface AgentPage {
 export interface AgentPageEvents {
   /** A JPEG of quality 75, sent only when the page looks different. */
   frame: [jpeg: Buffer]
-  /** A window that the page asked for; it is never shown. */
+  /** A window that the page asked for; it is refused. */
   popup: [url: string]
+  /** One that the page has opened to talk with, as for a sign-in. What is sent to it at once holds from its first address on. */
+  window: [page: AgentPage]
   crashed: [reason: string]
   closed: []
 }

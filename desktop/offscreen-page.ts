@@ -40,6 +40,7 @@ export class OffscreenPage implements AgentPage {
   readonly #events = new EventEmitter<AgentPageEvents>().setMaxListeners(0)
   readonly #frames: Frames
   #state: 'alive' | 'crashed' | 'gone' = 'alive'
+  #size = { width: 0, height: 0 }
   #lastCapture: Promise<unknown> = Promise.resolve()
 
   constructor({ id, session, closeTarget, createFrames }: Dependencies) {
@@ -57,6 +58,7 @@ export class OffscreenPage implements AgentPage {
   }
 
   async setUp({ width, height, framesPerSecond }: Parameters<AgentBrowser['newPage']>[0]) {
+    this.#size = { width, height }
     const view = { width, height, deviceScaleFactor: 1, mobile: false }
     await Promise.all([
       this.#send('Page.enable'),
@@ -96,6 +98,12 @@ export class OffscreenPage implements AgentPage {
 
   announcePopup(url: string) {
     this.#events.emit('popup', url)
+  }
+
+  /** As large as this page. */
+  announceWindow(page: OffscreenPage) {
+    page.setUp({ ...this.#size, framesPerSecond: 0 }).catch(() => {}) // it was closed at once
+    this.#events.emit('window', page)
   }
 
   markCrashed(reason: string) {

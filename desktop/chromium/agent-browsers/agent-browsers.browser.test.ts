@@ -75,16 +75,15 @@ test('a smaller picture does not show in those that are taken at the same time',
   for (const picture of await Promise.all(pictures)) assert.ok(picture.equals(alone))
 })
 
-test('a window that the page asks for is announced, and nothing of it reaches the server', async (t) => {
+test('a window that the page has no hold on is announced, and nothing of it reaches the server', async (t) => {
   const page = await open(t, 'popups').newPage(PAGE)
   const popups: string[] = []
   page.on('popup', (url) => popups.push(url))
   await load(page, '/opener')
   await evaluate(page, 'void window.open("/one-time-link", "_blank", "noopener")')
-  await evaluate(page, 'const late = window.open("about:blank"); setTimeout(() => { late.location = "/later" }, 100)')
-  await until(() => popups.length === 2)
-  assert.deepEqual(popups, [`${site}/one-time-link`, `${site}/later`])
-  assert.ok(!requests.some(({ path }) => path === '/one-time-link' || path === '/later'))
+  await until(() => popups.length === 1)
+  assert.deepEqual(popups, [`${site}/one-time-link`])
+  assert.ok(!requests.some(({ path }) => path === '/one-time-link'))
 })
 
 test('a crashed page refuses calls until it is loaded again', async (t) => {

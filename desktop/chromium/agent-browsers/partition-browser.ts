@@ -25,7 +25,7 @@ type Options = {
   userAgent: string
   nextPageId: () => number
 }
-type TargetInfo = { targetId: string; type: string; openerId?: string }
+type TargetInfo = { targetId: string; type: string; url: string; openerId?: string; canAccessOpener: boolean }
 
 /** Starts with its first page, and again with the next one should the process ever die. */
 export class PartitionBrowser {
@@ -49,6 +49,12 @@ export class PartitionBrowser {
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })
     const session = this.#sessions.get(targetId)
     if (!session) throw new Error('The browser closed the page at once')
+    const page = this.#createPage(browser, session, targetId)
+    await page.setUp(options)
+    return page
+  }
+
+  #createPage(browser: DevTools, session: DevTools, targetId: string): OffscreenPage {
     const page = new OffscreenPage({
       id: this.#options.nextPageId(),
       session,
@@ -56,7 +62,6 @@ export class PartitionBrowser {
       createFrames: (pictures) => new FrameCapture(pictures),
     })
     this.#pages.set(targetId, page)
-    await page.setUp(options)
     return page
   }
 
@@ -97,8 +102,11 @@ export class PartitionBrowser {
       'Target.attachedToTarget',
       ({ sessionId, targetInfo }: { sessionId: string; targetInfo: TargetInfo }) => {
         const session = connection.session(sessionId)
-        if (targetInfo.openerId) refusePopup(browser, session, targetInfo, this.#pages.get(targetInfo.openerId))
-        else if (targetInfo.type === 'page') this.#sessions.set(targetInfo.targetId, session)
+        const { targetId, type, openerId, canAccessOpener } = targetInfo
+        const opener = openerId && this.#pages.get(openerId)
+        if (opener && canAccessOpener) opener.announceWindow(this.#createPage(browser, session, targetId))
+        else if (openerId) refusePopup(browser, session, targetId, opener || undefined)
+        else if (type === 'page') this.#sessions.set(targetId, session)
         // Every new target waits for this, workers too. It fails only when the target has gone meanwhile.
         session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
       },
@@ -129,11 +137,8 @@ export class PartitionBrowser {
   }
 }
 
-/**
- * Nothing of a refused window reaches a server, or a one-time link in it would be spent. It stays open, unseen, until it asks
- * for its first address: many pages open a blank window first and give it the address later.
- */
-function refusePopup(browser: DevTools, popup: DevTools, { targetId }: TargetInfo, opener: OffscreenPage | undefined) {
+/** Nothing of a refused window reaches a server, or a one-time link in it would be spent. */
+function refusePopup(browser: DevTools, popup: DevTools, targetId: string, opener: OffscreenPage | undefined) {
   let refused = false
   popup.on('Fetch.requestPaused', async ({ requestId, request }: { requestId: string; request: { url: string } }) => {
     if (!refused) opener?.announcePopup(request.url)
@@ -145,8 +150,10 @@ function refusePopup(browser: DevTools, popup: DevTools, { targetId }: TargetInf
   popup.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
 }
 
+/** Those that never got an address: nobody sees them. */
 async function closeWithPopups(browser: DevTools, targetId: string) {
   const { targetInfos } = (await browser.send('Target.getTargets')) as { targetInfos: TargetInfo[] }
-  const closing = targetInfos.filter((target) => target.targetId === targetId || target.openerId === targetId)
+  const isBlankPopup = ({ openerId, url }: TargetInfo) => openerId === targetId && (!url || url === 'about:blank')
+  const closing = targetInfos.filter((target) => target.targetId === targetId || isBlankPopup(target))
   await Promise.all(closing.map((target) => browser.send('Target.closeTarget', { targetId: target.targetId })))
 }

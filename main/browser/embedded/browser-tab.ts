@@ -55,6 +55,10 @@ export type Viewport = { vw: number; vh: number; sx: number; sy: number }
 export type TabEvents = {
   frame: (tab: BrowserTab, jpeg: Buffer) => void
   popup: (url: string) => void
+  /** The page has opened a window, to talk with it. */
+  window: (page: AgentPage, opener: BrowserTab) => void
+  /** Its page is gone. */
+  closed: () => void
   /** Another document, or another address within it. */
   navigated: (tab: BrowserTab) => void
   dialog: (tab: BrowserTab, dialog: Dialog, wasAccepted: boolean) => void
@@ -81,6 +85,8 @@ export class BrowserTab {
   #hasCrashed = false
   /** Documents that came as the answer to a form. */
   readonly #formAnswers = new Set<string>()
+  /** The one that it talks with, as a window for a sign-in does. */
+  opener: BrowserTab | null = null
   /** Node ids are only good within one document. */
   documentId = ''
   isLoading = false
@@ -94,6 +100,20 @@ export class BrowserTab {
     return tab
   }
 
+  /** For a window that a page has opened. `begin` is called with its first address, which many pages only give it later. */
+  static adopt(id: string, page: AgentPage, opener: BrowserTab, begin: (url: string) => void): BrowserTab {
+    const tab = new BrowserTab(id, page, opener.#events)
+    tab.opener = opener
+    const off = tab.on('Network.requestWillBeSent', ({ request }) => {
+      off()
+      tab.#wantedUrl = request.url
+      tab.isLoading = true
+      begin(request.url)
+    })
+    tab.#prepare().catch(() => {}) // it was closed at once
+    return tab
+  }
+
   private constructor(id: string, page: AgentPage, events: TabEvents) {
     this.id = id
     this.#page = page
@@ -104,12 +124,16 @@ export class BrowserTab {
     const page = this.#page
     page.on('frame', (jpeg) => this.#keepFrame(jpeg))
     page.on('popup', (url) => this.#events.popup(url))
+    page.on('window', (opened) => this.#events.window(opened, this))
     page.on('crashed', (reason) => {
       this.#events.log(`Tab ${this.id} renderer crashed: ${reason}`)
       this.#hasCrashed = true
       this.#setLoading(false)
     })
-    page.on('closed', () => this.#setLoading(false))
+    page.on('closed', () => {
+      this.#setLoading(false)
+      this.#events.closed()
+    })
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
     this.on('Page.downloadWillBegin', () => this.#events.fileRefused('download'))
     this.on('Page.fileChooserOpened', () => this.#events.fileRefused('upload'))
@@ -155,8 +179,8 @@ export class BrowserTab {
         this.call('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'tarvio' }),
       ),
     ])
-    this.#mainFrameId = frameTree.frame.id
-    this.documentId = frameTree.frame.loaderId
+    this.#mainFrameId ||= frameTree.frame.id
+    this.documentId ||= frameTree.frame.loaderId // a window may have its first page by now
   }
 
   /** Its page went with the browser, or hung for good; the address is still known. */
@@ -386,6 +410,11 @@ export class BrowserTab {
   /** 0 when nobody looks. */
   setFrameRate(framesPerSecond: number) {
     this.#page.setFrameRate(framesPerSecond)
+  }
+
+  /** A window that a page has opened may share its place with that page: only the one in front is painted. */
+  bringToFront() {
+    this.#page.devtools.send('Page.bringToFront').catch(() => {}) // it is gone
   }
 
   /** A hanging page would refuse to close. */

@@ -127,7 +127,7 @@ export class EmbeddedBrowserManager {
       agentName,
       orgId: getAgentConfig(agentId)?.orgId ?? null,
       onFrame: (jpeg) => this.#sendFrame(agentId, jpeg),
-      onNewTabRequest: (url) => this.#openRequestedTab(session, url),
+      onTabsChanged: () => this.keepState(agentId),
       mayShowFile: (url) => mayShowFile(agentId, url),
     })
     const openTabs = async () => {
@@ -149,15 +149,6 @@ export class EmbeddedBrowserManager {
       () => this.#forget(agentId, browser),
     )
     return browser
-  }
-
-  async #openRequestedTab(session: EmbeddedBrowserSession, url: string) {
-    try {
-      await session.createTab(url)
-      this.keepState(session.agentId)
-    } catch (error) {
-      this.#dependencies.log(`A tab that a page asked for was not opened: ${errorMessage(error)}`)
-    }
   }
 
   /** Its tabs don't come back. */

@@ -2,7 +2,7 @@
  * One agent's browser: tabs that nobody sees unless the user looks on, with cookies and logins of their own. What an agent does
  * acts on the active tab.
  */
-import type { AgentBrowser, BrowserHost } from '../../../desktop/desktop-shell.ts'
+import type { AgentBrowser, AgentPage, BrowserHost } from '../../../desktop/desktop-shell.ts'
 import type {
   BrowserControlMode,
   BrowserInputEvent,
@@ -66,8 +66,8 @@ type Options = {
   clipboard: Clipboard
   /** A picture of the active tab, while somebody watches. */
   onFrame: (jpeg: Buffer) => void
-  /** Resolves when the tab is there, or can't be had. */
-  onNewTabRequest: (url: string) => Promise<void>
+  /** A page has opened a tab, or has closed its own. */
+  onTabsChanged: () => void
   /** Whether the file at this address may be seen in it. */
   mayShowFile: (url: string) => boolean
   log: (message: string) => void
@@ -111,7 +111,13 @@ export class EmbeddedBrowserSession {
       frame: (tab, jpeg) => {
         if (tab.id === this.#activeTabId) options.onFrame(jpeg)
       },
-      popup: (url) => this.#requestTabForPopup(url),
+      popup: (url) => this.#openTabForPopup(url),
+      window: (page, opener) => this.#followWindow(page, opener),
+      closed: () => {
+        if (this.#isDestroyed) return
+        this.#dropClosedTabs()
+        options.onTabsChanged()
+      },
       // What happens in the other tabs says nothing of the elements that the agent was shown.
       navigated: (tab) => {
         if (tab.id === this.#activeTabId) this.#forgetPage()
@@ -191,15 +197,31 @@ export class EmbeddedBrowserSession {
     this.#activeTabId = tabId
     this.#forgetTabs()
     this.#setFrameRates()
-    const { latestFrame } = this.#tabs.get(tabId)!
+    const tab = this.#tabs.get(tabId)!
+    tab.bringToFront()
+    const { latestFrame } = tab
     if (latestFrame) this.#options.onFrame(latestFrame)
   }
 
-  #requestTabForPopup(url: string) {
+  #openTabForPopup(url: string) {
     if (!url || /^(?:about:blank|javascript:)/.test(url)) return
     const now = Date.now()
     if (url === this.#lastPopup.url && now - this.#lastPopup.at < POPUP_REPEAT_MS) return
-    this.#lastPopup = { url, at: now, opened: this.#options.onNewTabRequest(url) }
+    const opened = this.createTab(url).then(this.#options.onTabsChanged, (error) =>
+      this.#options.log(`A tab that a page asked for was not opened: ${errorMessage(error)}`),
+    )
+    this.#lastPopup = { url, at: now, opened }
+  }
+
+  /** Stays connected with the page that has opened it, or no sign-in would ever get back there. */
+  #followWindow(page: AgentPage, opener: BrowserTab) {
+    const tab = BrowserTab.adopt(`eb-tab-${++this.#lastTabNumber}`, page, opener, (url) => {
+      this.#tabs.set(tab.id, tab)
+      this.#activate(tab.id)
+      this.#lastPopup = { url, at: Date.now(), opened: Promise.resolve() }
+      this.#options.onTabsChanged()
+    })
+    this.#logs.follow(tab)
   }
 
   // ---- who watches and who drives
@@ -616,7 +638,8 @@ export class EmbeddedBrowserSession {
   #dropClosedTabs() {
     const tabs = [...this.#tabs.values()]
     const closed = tabs.filter(({ hasClosedItself }) => hasClosedItself)
-    const other = tabs.find(({ isGone }) => !isGone)
+    const open = tabs.filter(({ isGone }) => !isGone)
+    const other = open.find((tab) => tab === this.#tabs.get(this.#activeTabId)?.opener) ?? open[0]
     if (!other && tabs.length === 1) closed[0]?.forgetAddress()
     if (!other) return // the browser itself has ended
     for (const { id } of closed) this.#tabs.delete(id)

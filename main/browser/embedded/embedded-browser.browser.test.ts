@@ -20,6 +20,11 @@ import type { PageStateSnapshot } from './page-snapshot.ts'
 
 const PAGES: Record<string, string> = {
   '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a> <a href="/done" target="_blank">Sign in</a>',
+  '/account': `<title>Account</title><button onclick="window.open('/consent', 'consent', 'width=500,height=600')">Sign in</button>
+    <button onclick="window.open('/consent')">Sign in by a tab</button>
+    <button onclick="const later = window.open(''); setTimeout(() => { later.location = '/consent' }, 100)">Sign in later</button>
+    <script>onmessage = ({ data }) => { document.title = data }</script>`,
+  '/consent': `<title>Consent</title><button onclick="opener.postMessage('signed in', '*'); window.close()">Allow</button>`,
   '/done': '<title>Done</title><script>setInterval(close, 50)</script>',
   '/form': `<title>Form</title><form action="/sent"><input name="q" aria-label="Search" value="old text"></form>
     <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
@@ -406,6 +411,20 @@ test('what opens a tab is told, as the agent goes on there', async () => {
   while ((await countTabs()) > 1) await wait(50)
   assert.equal((await readState()).title, 'Start', 'the new tab has closed itself, and is not opened again')
   assert.equal(requests.filter((path) => path === '/done').length, 1)
+})
+
+test('a window for a sign-in is a tab like others, and tells the page that has opened it', async () => {
+  await act('new_tab', { url: `${site}/account` })
+  for (const way of ['Sign in', 'Sign in by a tab', 'Sign in later']) {
+    await open('/account')
+    await act('click', await indexOf(way))
+    while ((await readState()).title !== 'Consent') await wait(10)
+    assert.ok(await browsers.getPicture('ada', 80), 'the user sees it')
+    succeeded(await act('click', await indexOf('Allow')))
+    while ((await readState()).title !== 'signed in') await wait(10)
+    assert.ok(await browsers.getPicture('ada', 80))
+  }
+  succeeded(await act('close_tab'))
 })
 
 test('a page that hangs can be left, and what the other tabs do says nothing of this one', async () => {
