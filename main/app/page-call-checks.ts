@@ -34,6 +34,7 @@ import type {
 } from '../../window-bridge/github-imports.ts'
 import type { PluginInstallRequest } from '../../window-bridge/marketplace.ts'
 import type { McpAddress, McpProgram, NewCustomMcpServer } from '../../window-bridge/mcp-servers.ts'
+import type { MemoryScope } from '../../window-bridge/memory.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
 import type { ChatMessage } from '../../window-bridge/orbs.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
@@ -75,6 +76,8 @@ const isTranscriptFilter = recordOf<TranscriptFilter>({
   from: orAbsent(isNumber),
 })
 const isUserReview = recordOf<UserReview>({ deliveryId: isText, actorAgentId: isText, feedback: optional(isText) })
+
+const isMemoryScope = oneOf('agent', 'department', 'section', 'global', 'user')
 
 const isMouseInput = recordOf<Extract<BrowserInputEvent, { button: string }>>({
   type: oneOf('mouseDown', 'mouseUp', 'mouseMove'),
@@ -534,7 +537,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:import-memory-text': [isText],
   'dori:memory-write': [isText, isText],
   'dori:memory-search': [isText],
-  'tarvio:memory-graph': [optional(isRecord)],
+  'tarvio:memory-graph': [optional(recordOf<{ scope?: MemoryScope }>({ scope: optional(isMemoryScope) }))],
 
   // Connected services
   'tarvio:open-connector-oauth': [isText],

@@ -62,6 +62,12 @@ for (const part of ['idx_memories_created', 'memories_fts_data', 'edges']) {
   })
 }
 
+test('nothing but the scope goes to the thread that makes the graph: some values can go to none', async (t) => {
+  const { service } = createTestMemories(t)
+  const asked = { scope: 'user' as const, more: JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)) }
+  assert.ok(await packMemoryGraph(service, asked))
+})
+
 test('a file that cannot be opened is named in one sentence', (t) => {
   const { service } = createTestMemories(t)
   mkdirSync(join(service.baseDir, 'user.db'))

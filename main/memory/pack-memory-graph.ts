@@ -5,8 +5,8 @@ import type { MemoryService } from './memory-service.ts'
 /** The graph of all memories for a page, made in a thread of its own: for 100,000 memories it takes a second. */
 export function packMemoryGraph(
   memories: MemoryService,
-  options: { scope?: MemoryScope } = {},
+  { scope }: { scope?: MemoryScope } = {},
 ): Promise<PackedMemoryGraph> {
-  const query: GraphQuery = { ...options, baseDir: memories.baseDir, now: memories.now() }
+  const query: GraphQuery = { ...(scope && { scope }), baseDir: memories.baseDir, now: memories.now() }
   return memories.askThread(new URL('./pack-memory-graph-thread.ts', import.meta.url), query)
 }
