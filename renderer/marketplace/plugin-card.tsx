@@ -4,8 +4,10 @@ import { Button, OneLine, Spinner } from '../kit/index.ts'
 import { useSessionStore } from '../stores.ts'
 import { DoneButton, LikeButton, SourceButton, Working } from './catalog-buttons.tsx'
 import { CatalogCard } from './catalog-card.tsx'
-import { installTargetOf, metaLine, sourceAddressOf, sourceLabelFor } from './plugin-texts.ts'
+import { cutMessage, installTargetOf, metaLine, sourceAddressOf, sourceLabelFor } from './plugin-texts.ts'
 import './plugin-card.css'
+
+const MAX_MESSAGE_LENGTH = 200
 
 type PluginCardProps = { plugin: MarketplaceItem; expanded: boolean; onToggleExpand: (id: string) => void }
 
@@ -13,6 +15,7 @@ type PluginCardProps = { plugin: MarketplaceItem; expanded: boolean; onToggleExp
 export const PluginCard = memo(function PluginCard({ plugin, expanded, onToggleExpand }: PluginCardProps) {
   const { id, name, description, source, category, tags, repo, version, author } = plugin
   const status = useSessionStore((state) => state.marketplacePluginStates[id]) ?? 'not_installed'
+  const failure = useSessionStore((state) => state.marketplaceFailures[id])
   const { installMarketplacePlugin, uninstallMarketplacePlugin } = useSessionStore.getState()
   const [isAsking, setAsking] = useState(false)
   if (isAsking && !expanded) setAsking(false)
@@ -73,6 +76,11 @@ export const PluginCard = memo(function PluginCard({ plugin, expanded, onToggleE
       {expanded && <div className="plugin-card-author">by {author || 'Unknown'}</div>}
       {isAsking && status === 'not_installed' && (
         <Confirmation plugin={plugin} onConfirm={install} onCancel={() => setAsking(false)} />
+      )}
+      {failure && (
+        <div className="catalog-note" data-failed="true" role="status">
+          {cutMessage(failure, MAX_MESSAGE_LENGTH, '…')}
+        </div>
       )}
       {expanded && status === 'installing' && (
         <div className="catalog-note">

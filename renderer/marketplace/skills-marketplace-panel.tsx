@@ -17,6 +17,7 @@ export function SkillsMarketplacePanel() {
   const [activeTab, setActiveTab] = useState<Tab>('skills')
   const [skillCount, setSkillCount] = useState(0)
   const [agentCount, setAgentCount] = useState(0)
+  const isLoading = useSessionStore((state) => state.marketplaceLoading) && activeTab === 'skills'
   const { buildYourOwn, loadMarketplace, closeSkillsMarketplace } = useSessionStore.getState()
   const count = activeTab === 'skills' ? skillCount : agentCount
   return (
@@ -25,7 +26,7 @@ export function SkillsMarketplacePanel() {
         <h2>Marketplace</h2>
         <Tabs label="What to look for" options={TABS} value={activeTab} onChange={setActiveTab} />
         <span className="marketplace-count" role="status">
-          {count} result{count === 1 ? '' : 's'}
+          {!isLoading && `${count} result${count === 1 ? '' : 's'}`}
         </span>
         <IconButton place="header" icon={icons.build} label="Build your own" onClick={buildYourOwn} />
         <IconButton

@@ -305,6 +305,8 @@ export type MarketplaceState = {
   marketplaceInstalledNames: readonly string[]
   /** By the item's id. */
   marketplacePluginStates: Readonly<Record<string, PluginInstallState>>
+  /** By item, why it could not be installed or removed. */
+  marketplaceFailures: Readonly<Record<string, string>>
 }
 
 export type MarketplaceActions = {

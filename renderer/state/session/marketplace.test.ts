@@ -45,20 +45,21 @@ test('a load ends, however it goes', async () => {
   assert.partialDeepStrictEqual(store.getState(), { marketplaceLoading: false, marketplaceError: 'Gone' })
 })
 
-test('an item shows how its installation went, and a removal that failed changes nothing', async () => {
+test('an item shows how its installation went, and a removal that failed says why', async () => {
   const { store, link } = openMarketplace({ 'tarvio:marketplace-install': { ok: false, error: 'No SKILL.md' } })
   const { installMarketplacePlugin, uninstallMarketplacePlugin } = store.getState()
   const state = () => store.getState().marketplacePluginStates['new']
+  const failure = () => store.getState().marketplaceFailures['new']
   const installing = installMarketplacePlugin(item('new'))
   assert.equal(state(), 'installing')
   await installing
-  assert.equal(state(), 'failed')
+  assert.deepEqual([state(), failure()], ['failed', 'No SKILL.md'])
   link.answer('tarvio:marketplace-install', () => ({ ok: true }))
   await installMarketplacePlugin(item('new'))
   assert.deepEqual([state(), store.getState().marketplaceInstalledNames], ['installed', ['new']])
   link.answer('tarvio:marketplace-uninstall', () => ({ ok: false, error: 'In use' }))
   await uninstallMarketplacePlugin(item('new'))
-  assert.equal(state(), 'installed')
+  assert.deepEqual([state(), failure()], ['installed', 'In use'])
 })
 
 test('a like shows at once, and goes back when it was not kept', async () => {

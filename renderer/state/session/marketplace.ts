@@ -11,6 +11,7 @@ export const INITIAL_MARKETPLACE: MarketplaceState = {
   marketplaceError: null,
   marketplaceInstalledNames: [],
   marketplacePluginStates: {},
+  marketplaceFailures: {},
 }
 
 export function createMarketplaceActions(
@@ -23,6 +24,8 @@ export function createMarketplaceActions(
       marketplacePluginStates: { ...state.marketplacePluginStates, [id]: pluginState },
       ...also,
     }))
+  const setFailure = ({ id }: MarketplaceItem, failure: string) =>
+    setState(({ marketplaceFailures }) => ({ marketplaceFailures: { ...marketplaceFailures, [id]: failure } }))
   const setLike = (itemId: string, { liked, count }: { liked: boolean; count: number }) =>
     setState(({ likes }) => ({ likes: { ...likes, [itemId]: { liked, count, updatedAt: Date.now() } } }))
 
@@ -45,6 +48,7 @@ export function createMarketplaceActions(
     async installMarketplacePlugin(item) {
       const { repo, installName, marketplace, sourcePath, isSkillMd, installType, repoUrl, installCommand = '' } = item
       setPluginState(item, 'installing')
+      setFailure(item, '')
       const answer = await settle(
         tarvio.installPlugin(
           repo,
@@ -57,15 +61,21 @@ export function createMarketplaceActions(
           installCommand,
         ),
       )
-      if (!answer.ok || !answer.value.ok) return setPluginState(item, 'failed')
+      const outcome = answer.ok ? answer.value : answer
+      if (!outcome.ok) {
+        setFailure(item, outcome.error)
+        return setPluginState(item, 'failed')
+      }
       setPluginState(item, 'installed', {
         marketplaceInstalledNames: [...getState().marketplaceInstalledNames, installName],
       })
       skillChanged(item, true)
     },
     async uninstallMarketplacePlugin(item) {
+      setFailure(item, '')
       const answer = await settle(tarvio.uninstallPlugin(item.installName))
-      if (!answer.ok || !answer.value.ok) return
+      const outcome = answer.ok ? answer.value : answer
+      if (!outcome.ok) return setFailure(item, outcome.error)
       const names = getState().marketplaceInstalledNames.filter((name) => name !== item.installName)
       setPluginState(item, 'not_installed', { marketplaceInstalledNames: names })
       skillChanged(item, false)
