@@ -142,7 +142,7 @@ export class MarketplaceInstalls {
     const temporary = temporaryFolderFor(target)
     try {
       // Git would ask for a password where a repository is missing.
-      const args = ['GIT_TERMINAL_PROMPT=0', 'git', 'clone', '--depth=1', '--', address, temporary]
+      const args = ['GIT_TERMINAL_PROMPT=0', 'git', 'clone', '--quiet', '--depth=1', '--', address, temporary]
       const clone = await programs.run('env', args, CLONE_TIMEOUT_MS)
       if (!clone.ok) {
         return { ok: false, error: clone.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
