@@ -1,7 +1,7 @@
 /** What a backend that has not seen a conversation is told about it. */
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
-import { oneLine } from '../../../window-bridge/one-line.ts'
-import type { TabMessage } from '../session-tab.ts'
+import { oneLine, withoutLineBreaks } from '../../../window-bridge/one-line.ts'
+import { sentFiles, type TabMessage } from '../session-tab.ts'
 
 const RECOVERED_HEADER =
   '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
@@ -15,8 +15,9 @@ export type ApprovedPlan = { planMarkdown: string; authorModel: string }
 
 /** For the session of a coding CLI. Empty when there is nothing to say. */
 export function buildConversationContextDigest(messages: readonly TabMessage[], plan?: ApprovedPlan): string {
-  const lines = latest(messages, 30).flatMap(({ role, content, toolName }) => {
-    if (role === 'user') return `User: ${retold(content.slice(0, 500))}`
+  const lines = latest(messages, 30).flatMap((message) => {
+    const { role, content, toolName } = message
+    if (role === 'user') return `User: ${retold(content.slice(0, 500))}${filesOf(message)}`
     if (role === 'assistant') return `Assistant: ${retold(content.slice(0, 500))}`
     if (role !== 'tool') return []
     return content ? `[Tool: ${toolName} → ${retold(oneLine(content.slice(0, 200)))}]` : `[Tool: ${toolName}]`
@@ -38,12 +39,19 @@ export function buildContextRecoveryPreamble(messages: readonly TabMessage[]): s
 export function recentLines(messages: readonly TabMessage[]): string[] {
   const recent = latest(messages, 20)
   if (recent.length < 2) return []
-  return recent.flatMap(({ role, content, toolName, isPlan }) => {
-    if (role === 'user') return `User: ${retold(stripContextPrefixes(content).slice(0, 400))}`
+  return recent.flatMap((message) => {
+    const { role, content, toolName, isPlan } = message
+    if (role === 'user') return `User: ${retold(stripContextPrefixes(content).slice(0, 400))}${filesOf(message)}`
     if (role === 'assistant') return `Assistant: ${retold(isPlan ? content : content.slice(0, 400))}`
     if (role !== 'tool' || !toolName) return []
     return content ? `[Tool ${toolName}: ${retold(oneLine(content.slice(0, 150)))}]` : `[Tool ${toolName}]`
   })
+}
+
+/** Whoever goes on can read them anew. */
+function filesOf(message: TabMessage): string {
+  const paths = sentFiles(message).map(({ path, name }) => withoutLineBreaks(path || name))
+  return paths.length ? ` [Attached: ${paths.join(', ')}]` : ''
 }
 
 /** Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. */

@@ -162,6 +162,16 @@ test('whoever takes over in the middle of a long piece of work hears what it is'
   }
 })
 
+test('whoever takes over learns which files the user has sent', () => {
+  const messages = [
+    { role: 'user', content: 'Sum it up', attachments: [pdf, picture] },
+    { role: 'assistant', content: 'Done' },
+  ] as never
+  for (const text of [buildContextRecoveryPreamble(messages), buildConversationContextDigest(messages)]) {
+    assert.match(text!, /^User: Sum it up \[Attached: \/d\/a\.pdf, \/d\/b\.png\]$/m)
+  }
+})
+
 test('a coding CLI gets paths and texts in the prompt, whatever model the API chats would use', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
   const { addAttachments, setChatMode, sendMessage } = overlay.store.getState()
