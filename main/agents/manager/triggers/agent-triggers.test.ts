@@ -271,6 +271,9 @@ test('files start runs when they have arrived whole; what is deleted starts none
   writeFileSync(join(inbox, 'new.PDF'), '')
   writeFileSync(join(inbox, 'table.csv'), 'a')
   for (const name of ['._new.pdf', '~$table.csv']) writeFileSync(join(inbox, name), 'of a program')
+  // As Firefox downloads.
+  writeFileSync(join(inbox, 'fox.csv'), '')
+  writeFileSync(join(inbox, 'x1.csv.part'), 'a')
   // As an editor saves.
   for (const text of ['two', 'three']) {
     writeFileSync(`${note}.new`, text)
@@ -280,8 +283,9 @@ test('files start runs when they have arrived whole; what is deleted starts none
   }
   const first = ['New file detected: new.PDF in ~/inbox', 'New file detected: table.csv in ~/inbox']
   assert.deepEqual(await tasksAfter(3), [`File changed: ${note}`, ...first])
+  renameSync(join(inbox, 'x1.csv.part'), join(inbox, 'fox.csv'))
   writeFileSync(note, 'edited in place')
-  assert.equal((await tasksAfter(4)).filter((task) => task.startsWith('File changed')).length, 2)
+  assert.equal((await tasksAfter(5)).filter((task) => task.startsWith('File changed')).length, 2)
 
   const link = join(inbox, 'linked')
   symlinkSync(note, link)
@@ -289,7 +293,7 @@ test('files start runs when they have arrived whole; what is deleted starts none
   triggers.registerTriggers(config)
   writeFileSync(join(inbox, 'late.pdf'), '')
   writeFileSync(note, 'once more')
-  assert.ok((await tasksAfter(5)).includes(`File changed: ${link}`))
+  assert.ok((await tasksAfter(6)).includes(`File changed: ${link}`))
 
   const folder = join(office.account.folder, 'scans')
   config.triggers = [watch(folder)]
@@ -299,12 +303,12 @@ test('files start runs when they have arrived whole; what is deleted starts none
     triggers.registerTriggers(config)
   }
   writeFileSync(join(folder, 'scan\nof.pdf'), '')
-  assert.ok((await tasksAfter(6)).includes(`New file detected: scan of.pdf in ${folder}`))
+  assert.ok((await tasksAfter(7)).includes(`New file detected: scan of.pdf in ${folder}`))
 
   rmSync(folder, { recursive: true })
   mkdirSync(folder)
   writeFileSync(join(folder, 'early.pdf'), '')
-  assert.ok((await tasksAfter(7)).includes(`New file detected: early.pdf in ${folder}`))
+  assert.ok((await tasksAfter(8)).includes(`New file detected: early.pdf in ${folder}`))
   writeFileSync(join(folder, 'later.pdf'), '')
-  assert.ok((await tasksAfter(8)).includes(`New file detected: later.pdf in ${folder}`))
+  assert.ok((await tasksAfter(9)).includes(`New file detected: later.pdf in ${folder}`))
 })

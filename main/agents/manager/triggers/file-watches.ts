@@ -35,6 +35,8 @@ type Watch = Watched & {
   watcher: FSWatcher
   /** By the path of the file that has changed and may still be changing. */
   unsettled: Map<string, NodeJS.Timeout>
+  /** The names under which Firefox writes them. */
+  downloads: Set<string>
 }
 /** What an agent wants watched. */
 type Registered = { triggers: AgentConfig['triggers']; places: Map<string, Place> }
@@ -143,7 +145,16 @@ export class FileWatches {
       const folder = isFile ? dirname(realPath) : realPath
       const identity = identify(folder)
       const watcher = watch(folder)
-      const opened: Watch = { ...watched, resolvedPath, fileName, folder, identity, watcher, unsettled: new Map() }
+      const opened: Watch = {
+        ...watched,
+        resolvedPath,
+        fileName,
+        folder,
+        identity,
+        watcher,
+        unsettled: new Map(),
+        downloads: new Set(),
+      }
       watches.set(resolvedPath, opened)
       watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
       watcher.on('error', (error) => {
@@ -160,6 +171,7 @@ export class FileWatches {
     const isFile = fileName !== undefined
     const name = reportedName ?? fileName
     if (!name || (isFile ? name !== fileName : eventType !== 'rename')) return
+    if (name.endsWith('.part')) watch.downloads.add(name)
     const smallName = name.toLowerCase() // scanners write "SCAN1.PDF"
     if (!endings.some((ending) => smallName.endsWith(ending))) return
     if (!isFile && OF_PROGRAMS.test(name) && !endings.includes(smallName)) return
@@ -176,7 +188,7 @@ export class FileWatches {
         if (!isFile) settledAfterMs = SETTLED_AFTER_GROWTH_MS
       }
       if (performance.now() - stillSince < settledAfterMs) return
-      if (!isFile && state.fileSize === 0 && hasDownload(watch.folder)) return
+      if (!isFile && state.fileSize === 0 && hasDownload(watch)) return
       clearInterval(unsettled.get(targetPath))
       unsettled.delete(targetPath)
       // What was deleted, or has only passed through the folder, is no new file.
@@ -233,13 +245,13 @@ function readState(path: string): FileState {
 }
 
 /** Firefox keeps the place of a download with an empty file of its name. What a crash has left is no download. */
-function hasDownload(folder: string): boolean {
-  const isRecent = (name: string) => Date.now() - statSync(join(folder, name)).mtimeMs < DOWNLOAD_PAUSE_MS
-  try {
-    return readdirSync(folder).some((name) => name.endsWith('.part') && isRecent(name))
-  } catch {
-    return true // it has just come to its end
+function hasDownload({ folder, downloads }: Watch): boolean {
+  for (const name of downloads) {
+    const changedAt = statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (Date.now() - changedAt < DOWNLOAD_PAUSE_MS) return true
+    downloads.delete(name)
   }
+  return false
 }
 
 /** The same state of a file is one event, however often the system reports it. */
