@@ -11,8 +11,11 @@ export const FILE_TOOL_DEFINITIONS = {
     required: ['url'],
   },
   file_read: {
-    description: 'Read a file from the agent workspace directory.',
-    parameters: { path: { type: 'string', description: 'Relative path within workspace' } },
+    description:
+      'Read a file from the agent workspace directory, or one that the user has sent you: a text, the text of a PDF or Word file, or a picture.',
+    parameters: {
+      path: { type: 'string', description: 'Relative path within workspace; of a file that was sent, its full path' },
+    },
     required: ['path'],
   },
   file_write: {

@@ -5,8 +5,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import sharp from 'sharp'
 import { pdf } from '../../../../test/fakes/documents.ts'
 import type { RuntimeRunOptions } from '../../runtime/run/run-options.ts'
+import type { AgentToolResult } from '../../runtime/run/tools/agent-tool.ts'
 import { createTestSetting } from '../tool-fixture.ts'
 import { createFileTools } from './file-tools.ts'
 
@@ -30,6 +32,7 @@ const inFolder: Case[] = [
   ['file_read', { path: 'long.txt' }, `${'a'.repeat(10_240)}\n[truncated]`],
   ['file_read', { path: 'huge' }, /^Error: Binary file/],
   ['file_read', { path: 'report.PDF' }, 'Hello'],
+  ['file_read', { path: 'broken.png' }, /^Error: Input buffer/],
   ['file_read', { path: 'pipe' }, /^Error: .* is not a regular file$/],
   ['file_read', { path: '' }, /^Error: .* is not a regular file$/],
   ['file_read', { path: 'none' }, /^Error: ENOENT/],
@@ -52,6 +55,7 @@ test('files and commands stay within the working folder of the agent', async (t)
   writeFileSync(join(folder, 'here.txt'), 'é')
   writeFileSync(join(folder, 'long.txt'), 'a'.repeat(10_241))
   writeFileSync(join(folder, 'report.PDF'), pdf('Hello'))
+  writeFileSync(join(folder, 'broken.png'), 'png')
   writeFileSync(join(folder, 'huge'), '')
   truncateSync(join(folder, 'huge'), 10_000_000_000)
   mkdirSync(join(folder, 'sub'))
@@ -63,6 +67,17 @@ test('files and commands stay within the working folder of the agent', async (t)
   }
   assert.equal(readFileSync(join(folder, 'notes/today.md'), 'utf8'), 'é')
   assert.ok(!existsSync(join(folder, 'ran')))
+})
+
+test('agents see pictures upright, in a size that services take', async (t) => {
+  const { folder, setting } = createTestSetting(t)
+  const photo = sharp({ create: { width: 3_000, height: 1_000, channels: 3, background: 'red' } })
+  await photo.withMetadata({ orientation: 6 }).jpeg().toFile(join(folder, 'photo.JPG'))
+  const { content } = (await createFileTools(dependencies).file_read({ path: 'photo.JPG' }, setting)) as AgentToolResult
+  const [picture] = content
+  assert.ok(picture?.type === 'image')
+  const { width, height } = await sharp(Buffer.from(picture.data, 'base64')).metadata()
+  assert.deepEqual([width, height], [667, 2_000])
 })
 
 const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [

@@ -20,6 +20,7 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { isPathInside } from './path-inside.ts'
+import { isPicture, readPicture } from './read-picture.ts'
 import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
 
 const FETCH_TIMEOUT_MS = 15_000
@@ -53,7 +54,8 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
 
     file_read: tellingFailures(async ({ path }, setting) => {
       const isSent = deliveryAttachments.holds(textOf(path))
-      return readFileStart(isSent ? textOf(path) : resolveWithin(path, setting), MAX_FILE_LENGTH, setting)
+      const file = isSent ? textOf(path) : resolveWithin(path, setting)
+      return isPicture(file) ? readPicture(file) : readFileStart(file, MAX_FILE_LENGTH, setting)
     }),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
