@@ -28,7 +28,8 @@ export function DecisionButtons({ choices, onChoose, state = 'open', children }:
           aria-disabled={state !== 'open'}
           onMouseDown={(event) => event.preventDefault()}
           onKeyDown={(event) => event.repeat && event.preventDefault()}
-          onClick={({ detail: clicks }) => state === 'open' && clicks < 2 && onChoose(id)}
+          data-once
+          onClick={() => state === 'open' && onChoose(id)}
         >
           {Icon && <Icon size={12} weight="bold" />}
           {label}

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef, MouseEvent } from 'react'
+import type { ComponentPropsWithRef } from 'react'
 import { availability } from './availability.ts'
 import type { IconDrawing } from './icons.ts'
 import { useTooltip } from './use-tooltip.tsx'
@@ -29,9 +29,6 @@ export function IconButton(props: IconButtonProps) {
   const { trigger, tooltip } = useTooltip(label)
   const isInComposer = place === 'composer'
   const leavesFocus = isInComposer || place === 'toolbar'
-  const pressOnce = (event: MouseEvent<HTMLButtonElement>) => {
-    if (event.detail !== 2) onClick?.(event)
-  }
   return (
     <>
       <button
@@ -39,12 +36,13 @@ export function IconButton(props: IconButtonProps) {
         className="kit-icon-button"
         data-place={place}
         data-active={active}
+        data-once={isInComposer || undefined}
         data-tone={tone}
         aria-label={label}
         onMouseDown={leavesFocus ? (event) => event.preventDefault() : undefined}
         {...(place === 'rail' ? trigger : { title: label })}
         {...rest}
-        {...availability(disabled, isInComposer ? pressOnce : onClick)}
+        {...availability(disabled, onClick)}
       >
         <Icon size={iconSizes[place]} weight={weight} />
       </button>

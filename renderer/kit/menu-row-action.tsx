@@ -40,7 +40,8 @@ export function RowWithAction({ action, children, ...pointer }: RowWithActionPro
         title={title}
         tabIndex={-1}
         onMouseDown={(event) => event.preventDefault()}
-        onClick={({ detail: clicks }) => clicks < 2 && onChoose()}
+        data-once
+        onClick={onChoose}
       />
     </div>
   )

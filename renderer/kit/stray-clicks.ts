@@ -8,18 +8,19 @@ export function ignoreStrayClicks(): () => void {
 
 /**
  * A click may take away what it was on, or open a dialog above it. The second click of a double click would then be for
- * whatever has come to that place: it closed the next tab too, or the dialog that had just opened.
+ * whatever has come to that place: it closed the next tab too, or the dialog that had just opened. Buttons that remain and then
+ * mean something else, or undo what they did, are marked with `data-once`.
  */
 function ignoreSecondClicks(): () => void {
   let begunOn: Element | null = null
   let isStray = false
   const press = ({ target, detail: clicks }: MouseEvent) => {
     const pressed = (target as Element).closest('button') ?? (target as Element)
-    isStray = clicks === 2 && pressed !== begunOn
+    isStray = pressed.matches('[data-once]') ? clicks > 1 : clicks === 2 && pressed !== begunOn
     begunOn = pressed
   }
   const click = (event: MouseEvent) => {
-    if (isStray && event.detail === 2) swallow(event)
+    if (isStray && event.detail > 1) swallow(event)
   }
   addEventListener('mousedown', press, true)
   addEventListener('click', click, true)

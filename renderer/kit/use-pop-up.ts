@@ -12,7 +12,8 @@ export function usePopUp(kind: 'menu' | 'dialog' = 'menu') {
       ref: trigger,
       'aria-haspopup': kind,
       'aria-expanded': open,
-      onClick: ({ detail: clicks }: MouseEvent) => clicks !== 2 && setOpen(!open), // a double click opens it, too
+      'data-once': true, // a double click opens it, too
+      onClick: () => setOpen(!open),
       onMouseDown: leaveFocusInText,
     },
     popUp: { trigger, open, onClose: () => setOpen(false) },

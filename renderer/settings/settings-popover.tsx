@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react'
+import { useState } from 'react'
 import { Avatar, Flyout, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
 import { OrbIcon } from '../shell/toolbar-icons.tsx'
 import { canChatBeWider } from '../shell/window/framed.ts'
@@ -14,9 +14,9 @@ export function SettingsPopover() {
   const isExpanded = useSessionStore((state) => state.isExpanded)
   const { closeBrowserPanel } = useSessionStore.getState()
   const { expandedUI, setExpandedUI, themeMode, setThemeMode } = useThemeStore()
-  const toggle = (click: MouseEvent) => {
+  const toggle = () => {
     if (!popUp.open) closeBrowserPanel()
-    trigger.onClick(click)
+    trigger.onClick()
   }
   return (
     <>

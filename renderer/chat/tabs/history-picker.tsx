@@ -1,4 +1,3 @@
-import type { MouseEvent } from 'react'
 import { IconButton, icons, Loading, Menu, MenuRow, usePopUp } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useRecentConversations, useSessionStore } from '../../stores.ts'
@@ -11,12 +10,12 @@ export function HistoryPicker() {
   const isExpanded = useSessionStore((state) => state.isExpanded)
   const activeFolder = useSessionStore((state) => projectPathOf(activeTab(state), state))
   const { closeBrowserPanel, resumeSession } = useSessionStore.getState()
-  const toggle = (click: MouseEvent) => {
+  const toggle = () => {
     if (!popUp.open) {
       closeBrowserPanel()
       void load()
     }
-    trigger.onClick(click)
+    trigger.onClick()
   }
   return (
     <>

@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { OrgRecord } from '../../../window-bridge/organisation.ts'
 import { Button, IconButton, icons, ListRow, PickerButton, Popover, usePopUp, useRequest } from '../../kit/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
@@ -36,9 +36,9 @@ export function OrgSwitcher() {
     popUp.onClose()
     leaveCreation()
   }
-  const toggle = (click: MouseEvent) => {
+  const toggle = () => {
     if (!popUp.open) void refreshOrgs()
-    trigger.onClick(click)
+    trigger.onClick()
     leaveCreation()
   }
   const openForm = (form: RowForm | null) => {
