@@ -261,20 +261,23 @@ function textFrom(value: unknown, message: string): string {
   return value
 }
 
-/** One after the other, or by the names that they have in the SQL. */
+/** One after the other, by the names that they have in the SQL, or a single one without its list. */
 function toColumnValues(params: unknown): unknown[] {
   if (Array.isArray(params)) return params.map((value, index) => toColumnValue(value, index + 1))
-  if (!isRecord(params)) return []
+  if (!isRecord(params) || isBytes(params)) return params === undefined || params === null ? [] : [params]
   return [Object.fromEntries(Object.entries(params).map(([name, value]) => [name, toColumnValue(value, name)]))]
 }
 
 /** SQLite would take an object in the first place for names of parameters, and silently give its place to the next value. */
 function toColumnValue(value: unknown, name: number | string): unknown {
-  const isBytes = ArrayBuffer.isView(value) || value instanceof ArrayBuffer
-  if (typeof value === 'object' && value !== null && !isBytes) {
+  if (typeof value === 'object' && value !== null && !isBytes(value)) {
     throw new Error(`Parameter ${name} is a list or an object. Store it as a text, with JSON.stringify`)
   }
   return value ?? null
+}
+
+function isBytes(value: unknown): boolean {
+  return ArrayBuffer.isView(value) || value instanceof ArrayBuffer
 }
 
 type Document = { id: string; text: string; vector?: unknown; metadata?: unknown }

@@ -121,9 +121,11 @@ test('the database of an orb reaches no other file, and a query without an end h
   assert.deepEqual(await call('good', 'db.run', insert), { changes: 1, lastInsertRowid: 1 })
   const named = { sql: 'INSERT INTO roses VALUES (:name, $cut)', params: { name: 'Bea', $cut: 2, unused: 3 } }
   await call('good', 'db.run', named)
+  await call('good', 'db.run', { sql: 'INSERT INTO roses (name) VALUES (?)', params: 'Cem' })
   assert.deepEqual(await call('good', 'db.query', { sql: 'SELECT * FROM roses' }), [
     { name: 'Ada', cut: null },
     { name: 'Bea', cut: 2 },
+    { name: 'Cem', cut: null },
   ])
   const tags = { sql: 'UPDATE roses SET name = ? WHERE cut = ?', params: [[], 1] }
   await assert.rejects(call('good', 'db.run', tags), /Parameter 1 is a list/)
