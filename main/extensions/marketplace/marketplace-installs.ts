@@ -12,7 +12,7 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { downloadRepository } from '../import/repository-archive.ts'
 import { listFolders, locateCliDirs } from '../skills/cli-skills.ts'
 import { parseSkillFile } from '../skills/skill-file.ts'
-import { isTaken, putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
+import { isTaken, lastChangeIn, putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
 import { readSkillVersionMarker, writeSkillVersionMarker } from '../skills/version-marker.ts'
 import { type GitHubFiles, gitHubAddress } from './github-files.ts'
 import type { SkillMarketplace } from './skill-marketplace.ts'
@@ -20,6 +20,8 @@ import type { SkillMarketplace } from './skill-marketplace.ts'
 const CLONE_TIMEOUT_MS = 30_000
 const DOWNLOAD_LIMITS = { transferSeconds: 30, timeoutMs: 30_000 }
 const PLUGIN_TIMEOUT_MS = 15_000
+/** What changes later in a skill was changed by the user. */
+const INSTALLING_MS = 60_000
 /** Of a skill that came without one. */
 const NO_VERSION = '0.0.0'
 
@@ -183,8 +185,7 @@ export class MarketplaceInstalls {
     }
     const { codex, gemini } = locateCliDirs(homeFolder)
     const skill = join(this.#skillsFolder, pluginName)
-    // It may be the user's own work, which only has the name of one in the list. Nobody asks before it goes.
-    if (lstatSync(skill, { throwIfNoEntry: false })?.isDirectory() && !readSkillVersionMarker(skill)?.isOurs) {
+    if (lstatSync(skill, { throwIfNoEntry: false })?.isDirectory() && hasOwnWork(skill)) {
       const kept = accounts.getAccountTarvioPath('removed-skills', `${pluginName}-${now()}`)
       cpSync(skill, kept, { recursive: true, verbatimSymlinks: true })
       log(`uninstallPlugin: kept a copy in ${kept}`)
@@ -251,6 +252,12 @@ function findSkillFolder(repository: string, sourcePath: string): string | undef
     const isThere = lstatSync(join(folder, 'SKILL.md'), { throwIfNoEntry: false })?.isFile()
     return isThere && realpathSync(folder) === resolve(realpathSync(repository), relative(repository, folder))
   })
+}
+
+/** The user may have changed it since, or it only has the name of one in the list. Nobody asks before it goes. */
+function hasOwnWork(skill: string): boolean {
+  const marker = readSkillVersionMarker(skill)
+  return !marker?.isOurs || lastChangeIn(skill) > marker.installedAt + INSTALLING_MS
 }
 
 function readInstructions(skill: string): string | null {

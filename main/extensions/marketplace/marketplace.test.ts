@@ -80,10 +80,16 @@ test('without a network the built-in skills can be had, shared, and got rid of f
   assert.deepEqual(await installs.uninstallPlugin('pdf'), { ok: true })
   assert.deepEqual([existsSync(copy), existsSync(join(home, '.gemini/skills/pdf'))], [false, true])
   await installs.uninstallPlugin('xlsx')
+  await installs.installPlugin(installRequest(pdf))
+  write('.claude/skills/pdf/.tarvio-version', '{"installedBy":"tarvio","installedAt":"2020-01-02T00:00:00.000Z"}')
+  write('.claude/skills/pdf/SKILL.md', 'Changed since')
+  await installs.uninstallPlugin('pdf')
   assert.deepEqual([readdirSync(dirname(copy)), readdirSync(join(home, '.gemini/skills'))], [[], ['pdf']])
-  const [kept = '', ...others] = readdirSync(join(home, 'account/removed-skills'))
-  assert.equal(readFileSync(join(home, 'account/removed-skills', kept, 'SKILL.md'), 'utf8'), 'Had before')
-  assert.deepEqual(others, [])
+  const kept = readdirSync(join(home, 'account/removed-skills')).sort()
+  assert.deepEqual(
+    kept.map((name) => readFileSync(join(home, 'account/removed-skills', name, 'SKILL.md'), 'utf8')),
+    ['Changed since', 'Had before'],
+  )
 })
 
 test('the marketplace gathers every source, and installs the skill that was chosen', async (t) => {

@@ -9,12 +9,18 @@ const INSTALLER = 'tarvio'
 
 export type SkillVersion = { version: string; source: string }
 
-/** null for a folder without a readable marker. */
-export function readSkillVersionMarker(folder: string): { version: string; isOurs: boolean } | null {
+/** `installedAt` is 0 where it is not known. null for a folder without a readable marker. */
+export function readSkillVersionMarker(
+  folder: string,
+): { version: string; isOurs: boolean; installedAt: number } | null {
   const file = readJsonFile(join(folder, MARKER))
   if (!file.ok || !isRecord(file.value)) return null
-  const { version, installedBy } = file.value
-  return { version: isText(version) ? version : '', isOurs: installedBy === INSTALLER }
+  const { version, installedBy, installedAt } = file.value
+  return {
+    version: isText(version) ? version : '',
+    isOurs: installedBy === INSTALLER,
+    installedAt: (isText(installedAt) && Date.parse(installedAt)) || 0,
+  }
 }
 
 export function writeSkillVersionMarker(folder: string, { version, source }: SkillVersion, now: number): void {
