@@ -178,6 +178,7 @@ test('agents work when asked, and the chat can be stopped while they do', async 
     ...{ output: 'x'.repeat(500), output_continued: 'x'.repeat(100) },
   })
   assert.deepEqual(office.runs[0]?.options.externalContext, context)
+  ada.status = 'paused'
   assert.deepEqual(await call('restart_agent', { agent_name: 'ada agent' }), {
     ...{ success: true, status: 'executed', output: 'writes', agent: 'Ada' },
   })
@@ -197,8 +198,6 @@ test('agents work when asked, and the chat can be stopped while they do', async 
   stop.abort()
   assert.deepEqual(await waiting, { error: 'The user has stopped waiting.' })
   assert.equal((await call('run_agent', { agent_name: 'Ada', task: 'later', wait: false })).status, 'queued')
-  ada.status = 'paused'
-  assert.match((await call('restart_agent', { agent_name: 'Ada' })).error, /^Agent "Ada" is paused/)
 })
 
 test('the newest messages of a channel are read, and an agent learns skills', async (t) => {

@@ -57,11 +57,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
     }),
 
     restart_agent: kit.tool(async (args, turn) => {
-      const { id, name, status, goal, role } = kit.requireAgent(args, 'Agent not found.')
-      if (status === 'paused') {
-        const error = `Agent "${name}" is paused. Likely reasons: daily token budget exhausted, or manual pause. Cannot restart until unpaused — ask the user to reset the budget or create a new agent.`
-        return { error, status, agent: name }
-      }
+      const { id, name, goal, role } = kit.requireAgent(args, 'Agent not found.')
       const message = textOf(args['message'])
       const run = message.trim()
         ? userMessages.messageAgent(id, message, originOf(turn))

@@ -134,7 +134,7 @@ export const AGENT_TOOLS = {
     },
   },
   restart_agent: {
-    description: 'Restarts a stopped, failed or idle agent.',
+    description: 'Restarts a stopped, failed, paused or idle agent.',
     parameters: {
       ...agent,
       message: { type: 'string', description: 'Sent to the agent after the restart.' },
