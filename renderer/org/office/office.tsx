@@ -33,6 +33,8 @@ export function Office() {
   if (choice.orgId !== activeOrgId) setChoice({ orgId: activeOrgId, departmentId: '' })
   const frame = useRef<HTMLIFrameElement>(null)
   const loadedFrame = useRef<HTMLIFrameElement>(null)
+  /** As `loads` counts them. */
+  const [lastLoaded, setLastLoaded] = useState(-1)
 
   const department = departments.find(({ id }) => id === choice.departmentId)
   const agents = currentAgents(all).filter(({ id }) => !department || staffOf(department).includes(id))
@@ -56,6 +58,7 @@ export function Office() {
     return () => clearInterval(timer)
   }, [useSceneServer])
 
+  const isLoading = server.status === 'unknown' || lastLoaded !== server.loads
   const choose = (departmentId: string) => setChoice({ orgId: activeOrgId, departmentId })
   const toggleEditor = () => {
     useEditorStore.getState().setEditing(!editing)
@@ -64,11 +67,7 @@ export function Office() {
   return (
     <div className="office">
       {/* The first check starts the server. */}
-      {server.status === 'unknown' ? (
-        <div className="office-cover">
-          <Loading text="Loading…" />
-        </div>
-      ) : (
+      {server.status !== 'unknown' && (
         <iframe
           key={server.loads}
           ref={frame}
@@ -79,9 +78,15 @@ export function Office() {
           onLoad={() => {
             server.frameLoaded()
             loadedFrame.current = frame.current
+            setLastLoaded(server.loads)
             for (const delay of SENT_AFTER_LOAD_MS) setTimeout(tellAgents, delay)
           }}
         />
+      )}
+      {isLoading && (
+        <div className="office-cover">
+          <Loading text="Loading…" />
+        </div>
       )}
       {popUp.open && <div className="office-shield" />}
       <div className="office-bar">
@@ -93,6 +98,7 @@ export function Office() {
             kind={editing ? 'accent' : 'quiet'}
             size="small"
             icon={editing ? icons.close : icons.edit}
+            disabled={isLoading} // a scene that is still to come begins without its editor
             onClick={toggleEditor}
           >
             {editing ? 'Done' : 'Edit office'}
