@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { expectAccessible } from './accessibility.ts'
@@ -36,6 +37,8 @@ test('the office shows who is there, as soon as its own server runs, and can be 
   await page.getByRole('button', { name: 'World' }).click()
   await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('complementary', { name: 'Office editor' }).waitFor({ state: 'hidden' })
+  const kept = await scene.locator('body').evaluate(() => Object.values(localStorage).join())
+  assert.equal(kept.split('"prop":"sofa"').length, 3, 'the new sofa is there, too')
 
   await page.getByRole('button', { name: 'Promotion' }).click()
   await page.getByRole('menuitemcheckbox', { name: 'All Divisions' }).click()

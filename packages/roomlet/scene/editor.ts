@@ -75,7 +75,7 @@ export class Editor {
   }
 
   save() {
-    saveOffice(this.#world, this.office)
+    if (this.#isOwn) saveOffice(this.#world, this.office)
   }
 
   resize(columns: number, rows: number) {

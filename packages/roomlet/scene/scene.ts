@@ -178,6 +178,7 @@ addEventListener('message', ({ source, data }) => {
       return welcome()
     case 'tarvio:editor':
       if (data.action === 'toggle') editor.isActive = !editor.isActive
+      if (!editor.isActive) editor.save() // who is done expects to find it so the next day
       isPanning = false
       tell({ type: 'tarvio:editor-state', active: editor.isActive })
       return report()
