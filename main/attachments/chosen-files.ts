@@ -25,10 +25,14 @@ const CHOSEN_FILE_TYPES: Record<string, string> = {
 }
 const READ_PICTURE_TYPES: Record<string, string> = { ...PICTURE_TYPES, '.bmp': 'image/bmp', '.heic': 'image/heic' }
 
+export function chosenFileType(path: string): string {
+  return CHOSEN_FILE_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+}
+
 /** Fails when there is no such file. A picture that is too large or cannot be read comes without its data. */
 export async function describeChosenFile(path: string): Promise<TabAttachment> {
   const { size } = await stat(path)
-  const mimeType = CHOSEN_FILE_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+  const mimeType = chosenFileType(path)
   const isImage = mimeType.startsWith('image/')
   const picture = isImage ? await readPicture(path, mimeType).catch(() => null) : null
   return {

@@ -5,6 +5,7 @@ import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import type { AttachedFile } from '../../../window-bridge/delivery-requests.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import type { PageCallRegistry } from '../../app/page-calls.ts'
+import { chosenFileType } from '../../attachments/chosen-files.ts'
 import { requireRegularFile } from '../../files/regular-file.ts'
 import type { DeliveryAttachments } from './delivery-attachments.ts'
 import { type DeliveryComposer, requireRoom } from './delivery-composer.ts'
@@ -76,7 +77,7 @@ async function readPickedFiles(paths: string[], log: (message: string) => void):
   requireRoom(files.reduce((total, { size }) => total + size, 0)) // before any is read
   const read = files.map(({ path }) =>
     readFile(path).then(
-      (buffer) => [{ name: basename(path), mimeType: 'application/octet-stream', buffer: asBytes(buffer) }],
+      (buffer) => [{ name: basename(path), mimeType: chosenFileType(path), buffer: asBytes(buffer) }],
       skip(path),
     ),
   )
