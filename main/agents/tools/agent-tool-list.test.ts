@@ -15,6 +15,7 @@ const fromPhone = (connector: 'slack' | 'telegram' | 'whatsapp'): RuntimeRunOpti
 })
 const allow = (...names: string[]) => ({ tools: { allow: names, deny: [], requireApproval: [] } })
 const deny = (...names: string[]) => ({ tools: { allow: [], deny: names, requireApproval: [] } })
+const inInbox: RuntimeRunOptions = { replyToDelivery: { id: 'd', threadId: 't' } }
 const CTO = { isManager: true, agentRole: 'cto' }
 const TEAM_TOOLS = ['list_agents', 'list_tasks', 'check_agent_status', 'execute_agent', 'review_task']
 
@@ -76,6 +77,9 @@ const cases: Case[] = [
     has: ['skill_manage', 'file_read', 'mine'],
     hasNot: TEAM_TOOLS,
   },
+  { rule: 'who may read no files does not', config: deny('file_read'), hasNot: ['file_read'] },
+  { rule: 'but what the user sends', config: deny('file_read'), run: inInbox, has: ['file_read'] },
+  { rule: 'to a coordinator, too', config: CTO, run: inInbox, has: ['file_read'], hasNot: ['file_write'] },
   {
     rule: 'a coordinator has a say in a deliberation',
     config: CTO,

@@ -6,22 +6,8 @@ import type { ToolSetting } from '../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from './agent-tool-executor.ts'
 import { restrictBrowsing } from './phone-channel.ts'
 import { TOOL_DEFINITIONS } from './tool-definitions.ts'
+import { toolFilter } from './tool-filter.ts'
 import { type AgentToolName, isAgentToolName, type Offering, TOOL_TABLE, type ToolRow } from './tool-table.ts'
-
-/** Words for abilities that lists of names held before there were tools. A list of nothing else allows everything. */
-const LEGACY_CAPABILITY_WORDS = ['web', 'file_read', 'file_write', 'notify', 'control_browser']
-
-/** Agents that were written for a coding CLI list its tools. These do the same here. */
-const CLI_TOOLS: Partial<Record<string, AgentToolName>> = {
-  Read: 'file_read',
-  Glob: 'file_read',
-  Grep: 'file_read',
-  Write: 'file_write',
-  Edit: 'file_write',
-  Bash: 'execute_command',
-  WebFetch: 'network_fetch',
-  WebSearch: 'network_fetch',
-}
 
 const DELIBERATION_TOOLS = ['post_to_channel', 'record_deliberation_position', 'propose_deliberation_conclusion']
 
@@ -84,20 +70,13 @@ export class AgentToolList implements AgentToolCatalogue {
 
 function describeOffering(setting: ToolSetting, mode: 'current' | 'worker'): Offering {
   const { config } = setting.parts.agent
-  const { allow } = config.tools
-  const allowed = allow.every((name) => LEGACY_CAPABILITY_WORDS.includes(name)) ? [] : allow.map(ownNameOf)
-  const denied = config.tools.deny.map(ownNameOf)
   return {
     setting,
     config,
     isCoordinator: mode === 'current' && isCoordinatorModeAgent(config),
     ownRole: setting.reviews.deriveSelfRole(),
-    isToolAllowed: (name) => !denied.includes(name) && (allowed.length === 0 || allowed.includes(name)),
+    isToolAllowed: toolFilter(config.tools),
   }
-}
-
-function ownNameOf(tool: string): string {
-  return Object.hasOwn(CLI_TOOLS, tool) ? CLI_TOOLS[tool]! : tool
 }
 
 function isOffered(name: AgentToolName, { offered }: ToolRow, offering: Offering): boolean {
@@ -124,6 +103,8 @@ function isAskedFor(name: string, { run, parts }: ToolSetting): boolean {
     case 'publish_delivery':
       // The user may wait for what colleagues have done, and reads nothing else of such a run.
       return source === 'agent_completion' || (source === 'agent_message' && requestedBy !== 'user')
+    case 'file_read':
+      return run.replyToDelivery !== null // the user may have sent files
     case 'report_task_status':
       return parts.tasks.hasTaskToReport()
     case 'view_upstream_run':

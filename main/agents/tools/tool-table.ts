@@ -41,7 +41,11 @@ export const TOOL_TABLE = {
   text_embed: { label: 'Embed Text', offered: 'filter' },
   moderate_content: { label: 'Moderate Content', offered: 'filter' },
   network_fetch: { label: 'Network Fetch', offered: 'filter' },
-  file_read: { label: 'Read File', offered: 'filter' },
+  file_read: {
+    label: 'Read File',
+    // In a thread of the inbox, every agent may read what the user sends it there.
+    offered: ({ isToolAllowed, setting }) => isToolAllowed('file_read') || setting.run.replyToDelivery !== null,
+  },
   file_write: { label: 'Write File', offered: 'filter' },
   execute_command: { label: 'Execute Command', offered: 'filter' },
   notify_user: { label: 'Notify User', offered: 'filter' },

@@ -67,6 +67,10 @@ test('files and commands stay within the working folder of the agent', async (t)
   }
   assert.equal(readFileSync(join(folder, 'notes/today.md'), 'utf8'), 'é')
   assert.ok(!existsSync(join(folder, 'ran')))
+
+  setting.parts.agent.config.tools.deny = ['file_read']
+  assert.match(textOf(await tools.file_read({ path: '/etc/hostname' }, setting)), /^\w/)
+  assert.match(textOf(await tools.file_read({ path: 'here.txt' }, setting)), /^Error: You may read only the files that/)
 })
 
 test('agents see pictures upright, in a size that services take', async (t) => {

@@ -19,6 +19,7 @@ import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
+import { toolFilter } from '../tool-filter.ts'
 import { isPathInside } from './path-inside.ts'
 import { isPicture, readPicture } from './read-picture.ts'
 import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
@@ -54,6 +55,9 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
 
     file_read: tellingFailures(async ({ path }, setting) => {
       const isSent = deliveryAttachments.holds(textOf(path))
+      if (!isSent && !toolFilter(setting.parts.agent.config.tools)('file_read')) {
+        return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
+      }
       const file = isSent ? textOf(path) : resolveWithin(path, setting)
       return isPicture(file) ? readPicture(file) : readFileStart(file, MAX_FILE_LENGTH, setting)
     }),
