@@ -15,6 +15,8 @@ export class CliSignIns {
   readonly #dependencies: Dependencies
   /** As Claude Code has last said it; the pages ask it at each start. Until then it is taken for signed in. */
   isSignedOutOfClaude = false
+  /** As the Ollama that runs has last said it. */
+  isSignedInToOllama: boolean | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -54,8 +56,10 @@ export class CliSignIns {
     return { authenticated: existsSync(this.#inHome('.gemini/oauth_creds.json')), source: 'gemini-oauth-creds' }
   }
 
+  /** Ollama makes its key when it first starts, so that only its own word is certain. */
   ollama(): ToolAuthState {
-    return { authenticated: existsSync(this.#inHome('.ollama/id_ed25519')), source: 'ollama-ed25519-key' }
+    const authenticated = this.isSignedInToOllama ?? existsSync(this.#inHome('.ollama/id_ed25519'))
+    return { authenticated, source: 'ollama-ed25519-key' }
   }
 
   /** Undefined when the installed version does not know the question. */

@@ -12,7 +12,9 @@ import type { ProviderErrorInfo } from './provider-errors.ts'
 import { BudgetExceededError } from './usage/budget.ts'
 
 const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
-const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
+const OLLAMA_SIGN_IN_TEXT =
+  "This model runs in Ollama's cloud, where you are not signed in. Choose Ollama Cloud in the model picker to sign in, " +
+  'or pick a different model.'
 const OLLAMA_OFFLINE_TEXT = "You're offline — or Ollama isn't running."
 
 // ---- an answer that did not come whole

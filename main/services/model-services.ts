@@ -84,6 +84,7 @@ export function createModelServices({ frame, programs, signIns, isPicked }: Depe
 
   const ollamaDaemon = new OllamaDaemon({
     programs,
+    signIns,
     providerManager,
     fetch: ollamaFetch,
     logFile: debugLogPath(homedir()),
@@ -92,6 +93,7 @@ export function createModelServices({ frame, programs, signIns, isPicked }: Depe
   const ollamaSignIn = new OllamaSignIn({
     programs,
     signIns,
+    ollamaDaemon,
     openAddress: (url) => system.openAddress(url),
     onSignedIn: () => providerManager.registerOllama(),
   })

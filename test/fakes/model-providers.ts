@@ -8,12 +8,16 @@ import { ModelPricing } from '../../main/providers/usage/model-pricing.ts'
 import { FakeSystem } from './desktop-shell.ts'
 
 type Options = { now?: () => number; log?: (line: string) => void }
+type ProviderOptions = Options & { isOllamaSignedIn?: () => boolean }
 
-export function createProviderManager(folder: string, { now = Date.now, log = () => {} }: Options = {}) {
+export function createProviderManager(
+  folder: string,
+  { now = Date.now, log = () => {}, isOllamaSignedIn = () => false }: ProviderOptions = {},
+) {
   return new ProviderManager({
     preferences: new JsonRecordFile({ locate: () => join(folder, 'preferences.json'), log }),
     secrets: new FakeSystem().secrets,
-    isOllamaSignedIn: () => false,
+    isOllamaSignedIn,
     environment: {},
     now,
     log,

@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { ForeignPortError } from '../../own-port.ts'
+import type { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import { OLLAMA_ADDRESS } from '../builtin-providers.ts'
@@ -25,6 +26,7 @@ const CLOUD_MODELS = ['qwen3-coder-next:cloud', 'minimax-m2.7:cloud', 'gemma4:31
 
 type Dependencies = {
   programs: LocalPrograms
+  signIns: Pick<CliSignIns, 'isSignedInToOllama'>
   providerManager: Pick<ProviderManager, 'offerLocalModels'>
   fetch: typeof fetch
   /** The daemon writes its output into the app's own log. */
@@ -112,10 +114,13 @@ export class OllamaDaemon {
     }
   }
 
-  /** Lets the Ollama provider offer the models on this machine too. */
+  /** Lets the Ollama provider offer the models on this machine, and those of the cloud where the user has signed in to it. */
   async refreshOllamaProviderModels(): Promise<void> {
-    const installed = await this.#listModels()
-    if (installed) this.#dependencies.providerManager.offerLocalModels(installed)
+    await this.#starting
+    const { signIns, providerManager } = this.#dependencies
+    const [installed, isSignedIn] = await Promise.all([this.#listModels(), this.#isSignedIn()])
+    signIns.isSignedInToOllama = isSignedIn ?? signIns.isSignedInToOllama
+    if (installed) providerManager.offerLocalModels(installed)
   }
 
   async #ensure(): Promise<boolean> {
@@ -175,6 +180,19 @@ export class OllamaDaemon {
       return ok ? models.map((model: unknown) => isRecord(model) && model['name']).filter(isText) : null
     } catch {
       return null
+    }
+  }
+
+  /** Undefined when the daemon does not say, as without a connection. */
+  async #isSignedIn(): Promise<boolean | undefined> {
+    try {
+      const { ok, text } = await this.#ask('/api/me', PROBE_TIMEOUT_MS, {})
+      const answer: unknown = JSON.parse(text)
+      if (!isRecord(answer)) return undefined
+      if (ok) return isText(answer['name'])
+      return answer['error'] === 'unauthorized' ? false : undefined
+    } catch {
+      return undefined
     }
   }
 

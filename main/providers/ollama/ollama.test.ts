@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -30,9 +30,12 @@ function createOllama(isUp: () => boolean) {
   const log: string[] = []
   const write = (line: string) => log.push(line.replace('[ollama-daemon] ', ''))
   const programs = new FakePrograms(home)
-  const providerManager = createProviderManager(home)
+  const signIns = new CliSignIns({ homeFolder: home, environment: {}, programs })
+  const isOllamaSignedIn = () => signIns.ollama().authenticated
+  const providerManager = createProviderManager(home, { isOllamaSignedIn })
   const daemon = new OllamaDaemon({
     programs,
+    signIns,
     providerManager,
     fetch: async (address, options) => {
       if (!isUp()) throw new TypeError('fetch failed')
@@ -41,7 +44,7 @@ function createOllama(isUp: () => boolean) {
     logFile: inHome('debug.log'),
     log: write,
   })
-  return { daemon, programs, providerManager, log }
+  return { daemon, programs, signIns, providerManager, log }
 }
 
 test('a daemon that runs is used, and left running at the quit', async () => {
@@ -94,31 +97,33 @@ test('the provider offers the models on this machine, and keeps them whatever th
   }
 })
 
-test('the user signs in on the page that Ollama names', async () => {
-  const programs = new FakePrograms(home)
-  const signIns = new CliSignIns({ homeFolder: home, environment: {}, programs })
+test('whether the user has signed in is what Ollama says, which makes its key at its first start', async () => {
+  const { daemon, programs, signIns, providerManager } = createOllama(() => true)
   const system = new FakeSystem()
-  let signedIn = 0
   const signIn = new OllamaSignIn({
     programs,
     signIns,
+    ollamaDaemon: daemon,
     openAddress: (url) => system.openAddress(url),
-    onSignedIn: () => void signedIn++,
+    onSignedIn: () => providerManager.registerOllama(),
   })
   assert.deepEqual(await signIn.runOllamaSignin(), { success: false, error: 'Ollama not installed' })
 
-  programs.install(
-    'ollama',
-    `echo "Open https://ollama.com/connect?key=$1 now"; mkdir "$HOME/.ollama"; touch "$HOME/.ollama/id_ed25519"`,
-  )
-  assert.deepEqual(signIn.getOllamaInstallStatus(), { installed: true, authenticated: false })
+  mkdirSync(inHome('.ollama'))
+  writeFileSync(inHome('.ollama/id_ed25519'), '')
+  programs.install('ollama', 'echo "Open https://ollama.com/connect?key=$1 now"')
+  const signedOut = json({ error: 'unauthorized' }, 401)
+  api.on('GET api/version', json({}))
+  api.on('GET api/tags', json({ models: [{ name: 'llama3.1:8b' }] }))
+  api.on('POST api/me', signedOut, signedOut, json({ name: 'ada' }))
+  assert.deepEqual(await signIn.getOllamaInstallStatus(), { installed: true, authenticated: false })
+  assert.deepEqual(providerManager.listProviders()[0]?.models, ['llama3.1:8b'])
   assert.deepEqual(await signIn.runOllamaSignin(), { success: true })
   assert.deepEqual(system.handedOver, ['https://ollama.com/connect?key=signin'])
-  assert.deepEqual(signIn.getOllamaInstallStatus(), { installed: true, authenticated: true })
+  assert.ok(providerManager.hasModel('qwen3.5:cloud'))
 
   programs.install('ollama', 'exit 1')
   assert.deepEqual(await signIn.runOllamaSignin(), { success: false, error: 'Signin failed' })
-  assert.equal(signedIn, 1)
 })
 
 test('no Ollama is started while another person listens on its port', async () => {

@@ -1,11 +1,13 @@
 import { Flyout, MenuGroup } from '../../kit/index.ts'
 import { modelMark, OllamaLogoMark } from '../../logos/index.ts'
 import { type CatalogModel, TARVIO_CLOUD_MODELS } from '../../state/model-catalog.ts'
-import { modelChoice } from '../../stores.ts'
-import { ChatModelRow, useChosenModel } from './model-rows.tsx'
+import { modelChoice, useCliAccounts } from '../../stores.ts'
+import { AccountToConnectRow, ChatModelRow, useChosenModel } from './model-rows.tsx'
 
 /** What the row takes when no other model is picked beside it. */
 const FIRST_CLOUD_MODEL = 'qwen3-coder-next:cloud'
+
+const OLLAMA_CLOUD = { account: 'ollama', name: 'Ollama Cloud' } as const
 
 const free = TARVIO_CLOUD_MODELS.filter(({ requiresSubscription }) => !requiresSubscription)
 const forSubscribers = TARVIO_CLOUD_MODELS.filter(({ requiresSubscription }) => requiresSubscription)
@@ -14,13 +16,25 @@ const forSubscribers = TARVIO_CLOUD_MODELS.filter(({ requiresSubscription }) => 
 export function CloudModelsSection() {
   const chosenModel = useChosenModel()
   const chosen = TARVIO_CLOUD_MODELS.find(({ id }) => id === chosenModel)
+  const isSignedOut = useCliAccounts(({ accounts }) => accounts.ollama.authenticated === false)
+  const takeFirst = () => modelChoice.pick({ chatMode: 'chat', modelId: FIRST_CLOUD_MODEL })
+  if (isSignedOut) {
+    return (
+      <AccountToConnectRow
+        cli={OLLAMA_CLOUD}
+        icon={OllamaLogoMark}
+        isCurrent={chosen !== undefined}
+        onConnected={takeFirst}
+      />
+    )
+  }
   return (
     <Flyout
       icon={OllamaLogoMark}
       label="Ollama"
       trailing={chosen?.label}
       checked={chosen !== undefined}
-      onChoose={() => modelChoice.pick({ chatMode: 'chat', modelId: FIRST_CLOUD_MODEL })}
+      onChoose={takeFirst}
       width={276}
       maxHeight={360}
     >

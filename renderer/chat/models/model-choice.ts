@@ -2,13 +2,13 @@
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
-import type { createCliAccounts } from '../../onboarding/cli-accounts.ts'
+import type { CliProvider, createCliAccounts } from '../../onboarding/cli-accounts.ts'
 import type { AvailableModel, AvailableModelsStore } from '../../state/available-models.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
 import type { SessionStore } from '../../state/session-store.ts'
 import type { SessionState } from '../../state/session-store-types.ts'
 import type { ChatMode } from '../../state/session-tab.ts'
-import { CODING_CLIS, type CodingCli, cliOfMode } from './coding-clis.ts'
+import { CODING_CLIS, cliOfMode } from './coding-clis.ts'
 
 export type ModelPick = { chatMode: ChatMode; modelId: string }
 
@@ -88,7 +88,10 @@ export function isBackendChosen({ chatMode, preferredModel }: Pick<SessionState,
   return preferredModel !== null || cliOfMode(chatMode) !== undefined || chatMode === 'build'
 }
 
-export function isReady({ account }: CodingCli, { accounts }: Pick<CliAccountsState, 'accounts'>): boolean {
+export function isReady(
+  { account }: { account: CliProvider },
+  { accounts }: Pick<CliAccountsState, 'accounts'>,
+): boolean {
   const { installed, authenticated } = accounts[account]
   return Boolean(installed && authenticated)
 }

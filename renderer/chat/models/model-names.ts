@@ -16,7 +16,6 @@ type Situation = KnownModels & {
   cliAccounts: Pick<CliAccountsState, 'accounts' | 'checked'>
 }
 
-/** With neither a CLI nor a model, Ollama stands for the models that the user could have. */
 export type ShownBackend = { label: string; cli?: CodingCli; modelId?: string }
 
 export function describeBackend(situation: Situation): ShownBackend {
@@ -26,7 +25,7 @@ export function describeBackend(situation: Situation): ShownBackend {
   if (cli) return { label: `${cli.name} · ${cliModelLabel(cli, session[cli.chosenIn])}`, cli }
   const modelId = preferredModel ?? pickFallbackChatModel(null, models)
   if (modelId) return { label: resolveModelLabel(modelId, situation) ?? modelId, modelId }
-  return unlistedModel ? { label: getModelLabel(unlistedModel), modelId: unlistedModel } : { label: 'Ollama' }
+  return unlistedModel ? { label: getModelLabel(unlistedModel), modelId: unlistedModel } : { label: 'Choose a model' }
 }
 
 /** The one that will be chosen by default. Until they were looked for, that is the first. */

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { abovePicker, icons, Menu, MenuDivider, MenuRow, PickerButton, usePopUp } from '../../kit/index.ts'
-import { ModelLogo, OllamaLogoMark, TarvioLogoMark } from '../../logos/index.ts'
+import { ModelLogo, TarvioLogoMark } from '../../logos/index.ts'
 import { modelChoice, useAvailableModels, useCliAccounts, useLocalModels, useSessionStore } from '../../stores.ts'
 import { AddModels } from './add-models.tsx'
 import { ApiModelsSection } from './api-models.tsx'
@@ -87,6 +87,6 @@ function BackendLogo({ cli, modelId }: Omit<ShownBackend, 'label'>) {
     const Mark = CLI_MARKS[cli.chatMode]
     return <Mark size={size} />
   }
-  if (!modelId) return <OllamaLogoMark size={size} />
+  if (!modelId) return <icons.model size={size} />
   return isY4Model(modelId) ? <TarvioLogoMark size={size} /> : <ModelLogo modelId={modelId} size={size} />
 }

@@ -1,7 +1,7 @@
 /** The rows that every choice of a model is made of. */
 import { Flyout, type IconDrawing, MenuRow, type MenuRowProps } from '../../kit/index.ts'
 import { describeAccount } from '../../onboarding/cli-account-status.ts'
-import { CLI_INSTALL_JOBS } from '../../onboarding/cli-accounts.ts'
+import { CLI_INSTALL_JOBS, type CliProvider } from '../../onboarding/cli-accounts.ts'
 import type { CatalogModel } from '../../state/model-catalog.ts'
 import { useCliAccounts, useOnboardingController, useSessionStore } from '../../stores.ts'
 import { type CodingCli, cliOfMode } from './coding-clis.ts'
@@ -41,16 +41,27 @@ function useIsCurrent({ chatMode }: CodingCli): boolean {
   return useSessionStore((state) => state.chatMode === chatMode)
 }
 
-/** Choosing it signs the user in, and takes the model when that has worked. */
 function CliToConnectRow({ cli, icon, title, startsWork, onPick }: CliModelsRowProps) {
+  const take = () => {
+    if (!startsWork) onPick({ chatMode: cli.chatMode, modelId: useSessionStore.getState()[cli.chosenIn] })
+  }
+  return <AccountToConnectRow cli={cli} icon={icon} title={title} isCurrent={useIsCurrent(cli)} onConnected={take} />
+}
+
+type AccountToConnectRowProps = Pick<MenuRowProps, 'icon' | 'title'> & {
+  cli: { account: CliProvider; name: string }
+  isCurrent: boolean
+  onConnected: () => void
+}
+
+/** Choosing it signs the user in. */
+export function AccountToConnectRow({ cli, icon, title, isCurrent, onConnected }: AccountToConnectRowProps) {
   const account = useCliAccounts((state) => state.accounts[cli.account])
   const install = useOnboardingController((controller) => controller.jobs[CLI_INSTALL_JOBS[cli.account]])
-  const isCurrent = useIsCurrent(cli)
   const { text, button, canConnect } = describeAccount(account, install)
   const connect = async () => {
     await useCliAccounts.getState().connect(cli.account)
-    const modelId = useSessionStore.getState()[cli.chosenIn]
-    if (!startsWork && isReady(cli, useCliAccounts.getState())) onPick({ chatMode: cli.chatMode, modelId })
+    if (isReady(cli, useCliAccounts.getState())) onConnected()
   }
   return (
     <MenuRow
