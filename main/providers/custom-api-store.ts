@@ -3,8 +3,9 @@ import type { ModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, CustomProviderType } from '../../window-bridge/providers.ts'
 import { isBoolean, isNumber, isText, oneOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
-import { freeId, hasId, slugOf } from '../files/record-ids.ts'
-import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
+import { freeId, slugOf } from '../files/record-ids.ts'
+import { SecretRecords } from '../files/secret-records.ts'
+import { storeSecret } from '../files/stored-secret.ts'
 
 export const isCustomProviderType = oneOf<CustomProviderType>(
   'openai-compatible',
@@ -45,25 +46,28 @@ type Dependencies = {
 
 export class CustomApiStore {
   readonly #dependencies: Dependencies
+  readonly #records: SecretRecords
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
+    this.#records = new SecretRecords('providers', 'custom API key', dependencies)
   }
 
   list(): CustomApiProvider[] {
-    return this.#records()
+    return this.#records
+      .readAll()
       .filter(isStoredCustomApi)
       .map(({ apiKey, apiKeyEncrypted, ...endpoint }) => ({
         ...endpoint,
         kind: endpoint.kind ?? 'chat',
         iconUrl: endpoint.iconUrl ?? null,
-        apiKey: this.#readKey(apiKey, apiKeyEncrypted),
+        apiKey: this.#records.readSecret(apiKey, apiKeyEncrypted),
       }))
   }
 
   /** A model that is saved again with a new key keeps its id; the old key would else be tried first for ever. */
   add(endpoint: Omit<CustomApiProvider, 'id' | 'addedAt'>): CustomApiProvider {
-    const records = this.#records()
+    const records = this.#records.readAll()
     const addedAt = this.#dependencies.now()
     const place = records.findIndex((record) => isStoredCustomApi(record) && isSameModel(record, endpoint))
     const id =
@@ -73,34 +77,13 @@ export class CustomApiStore {
 
     const { stored, encrypted } = storeSecret(this.#dependencies.secrets, endpoint.apiKey)
     const record = { id, ...endpoint, apiKey: stored, apiKeyEncrypted: encrypted, addedAt }
-    this.#write(place < 0 ? [...records, record] : records.with(place, record))
+    this.#records.write(place < 0 ? [...records, record] : records.with(place, record))
     return { id, ...endpoint, addedAt }
   }
 
   /** False when there is no endpoint with that id. */
   delete(id: string): boolean {
-    const records = this.#records()
-    const kept = records.filter((record) => !hasId(record, id))
-    if (kept.length === records.length) return false
-    this.#write(kept)
-    return true
-  }
-
-  /** What cannot be decrypted is answered as stored; the endpoint then refuses it. */
-  #readKey(stored: string, encrypted: boolean): string {
-    const apiKey = readStoredSecret(this.#dependencies.secrets, { stored, encrypted })
-    if (apiKey === null) this.#dependencies.log('decrypt failed for custom API key')
-    return apiKey ?? stored
-  }
-
-  /** Also those that this version cannot read: they stay in the file. */
-  #records(): unknown[] {
-    const { providers } = this.#dependencies.file.read()
-    return Array.isArray(providers) ? providers : []
-  }
-
-  #write(providers: unknown[]) {
-    this.#dependencies.file.update({ version: 1, providers })
+    return this.#records.delete(id)
   }
 }
 
