@@ -111,34 +111,8 @@ export class LocalCliRuns {
     this.#dependencies = dependencies
   }
 
-  /** Ends the span. The result says whether the run has failed or was stopped. */
+  /** The result says whether the run has failed or was stopped. */
   async runLocalCli(
-    agent: LoadedAgent,
-    queuedTask: string,
-    options: RunTaskOptions,
-    span: TraceSpan,
-  ): Promise<AgentRunResult> {
-    try {
-      const result = await this.#run(agent, queuedTask, options, span)
-      const success = result.error === undefined && !result.wasStopped
-      span.setAttributes({ 'gen_ai.usage.input_tokens': result.tokensUsed, 'tarvio.run.success': success })
-      span.end(success ? 'OK' : 'ERROR')
-      return result
-    } catch (error) {
-      span.setAttributes({ 'tarvio.run.success': false })
-      span.end('ERROR')
-      throw error
-    }
-  }
-
-  /** Ends the agent's run, if there is one. Resolves when its program has ended. */
-  async abort(agentId: string): Promise<void> {
-    const running = this.#running.get(agentId)
-    running?.abort.abort()
-    await running?.ended
-  }
-
-  async #run(
     agent: LoadedAgent,
     queuedTask: string,
     options: RunTaskOptions,
@@ -166,6 +140,13 @@ export class LocalCliRuns {
       // Nothing may leave it running: the queue would stand still.
       this.#endRunning(agent)
     }
+  }
+
+  /** Ends the agent's run, if there is one. Resolves when its program has ended. */
+  async abort(agentId: string): Promise<void> {
+    const running = this.#running.get(agentId)
+    running?.abort.abort()
+    await running?.ended
   }
 
   async #execute({ agent, cli, prompt }: Run): Promise<{ result: LocalAdapterResult; wasStopped: boolean }> {

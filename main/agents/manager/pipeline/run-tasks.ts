@@ -44,9 +44,11 @@ export class RunTasks {
     const { id, name, model, adapterType = 'openai_inprocess' } = agent.config
     const span = this.#dependencies.getTracer().startRun(id, name, model, adapterType)
     this.#resetDailyBudgetIfNeeded(agent)
-    if (adapterType !== 'openai_inprocess' && !answered) return await this.#runLocalCli(agent, task, options, span)
+    const isForCli = adapterType !== 'openai_inprocess' && !answered
     try {
-      const result = await this.#runInProcess(agent, task, options, span, answered)
+      const result = isForCli
+        ? await this.#runLocalCli(agent, task, options, span)
+        : await this.#runInProcess(agent, task, options, span, answered)
       const success = result.error === undefined && !result.wasStopped
       span.setAttributes({ 'gen_ai.usage.input_tokens': result.tokensUsed, 'tarvio.run.success': success })
       span.end(success ? 'OK' : 'ERROR')
