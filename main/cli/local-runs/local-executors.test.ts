@@ -4,15 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { FakePrograms, type ReplayedRun } from '../../../test/fakes/local-programs.ts'
-import { JsonRecordFile } from '../../files/json-record-file.ts'
-import { CliSignIns } from '../../programs/cli-sign-ins.ts'
-import { CodexKey } from '../codex-key.ts'
-import { CliMcpConfig } from '../mcp-config.ts'
-import { CliProcesses } from '../processes/cli-processes.ts'
-import { CliShims } from '../processes/cli-shims.ts'
-import { CodexThreadUsage } from './codex-thread-usage.ts'
+import { createTestExecutors } from './executors-fixture.ts'
 import type { LocalAdapterOptions } from './local-adapter.ts'
-import { LocalExecutors } from './local-executors.ts'
 
 let home: string
 let programs: FakePrograms
@@ -35,33 +28,14 @@ type Program = keyof typeof CALLS
 type Run = { sessionId?: string; signal?: AbortSignal } & LocalAdapterOptions
 
 function execute(program: Program, { sessionId, signal, ...options }: Run = {}) {
-  const log = (line: string) => logged.push(line)
-  const device = { homeFolder: home, environment: {}, programs }
-  const signIns = new CliSignIns(device)
-  const providerManager = { getApiKeyForType: () => '' }
-  const executors = new LocalExecutors({
-    accounts: { getAccountUserDataRoot: () => home },
+  const { localExecutors } = createTestExecutors({
+    home,
     programs,
-    signIns,
-    cliProcesses: new CliProcesses({
-      programs,
-      shims: new CliShims(() => home),
-      notesFolder: join(home, 'notes'),
-      log,
-    }),
-    cliMcpConfig: new CliMcpConfig({
-      ...device,
-      app: { selfCommand: (args) => ({ command: 'app', args, env: {} }) },
-      vaultEnabled: true,
-    }),
-    codexKey: new CodexKey({ ...device, providerManager, signIns }),
-    codexThreadUsage: new CodexThreadUsage(new JsonRecordFile({ locate: () => join(home, 'usage.json'), log })),
-    providerManager,
-    creditTracker: { record: (entry) => booked.push(entry) },
-    log,
+    log: (line) => logged.push(line),
+    record: (entry) => booked.push(entry),
   })
   const context = { agentId: 'ada', agentName: 'Ada', sessionId: sessionId ?? null, ...(signal && { signal }) }
-  return executors[CALLS[program]]('Say hello', { cwd: join(home, 'work'), ...options }, context)
+  return localExecutors[CALLS[program]]('Say hello', { cwd: join(home, 'work'), ...options }, context)
 }
 
 test('each CLI gets the prompt, the conversation and what it may do', async () => {

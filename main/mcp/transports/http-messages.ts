@@ -18,6 +18,15 @@ export function mergeHeaders(...sets: (Headers | Record<string, string>)[]): Hea
   return merged
 }
 
+export function messageHeaders(protocolVersion: string, ...others: (Headers | Record<string, string>)[]): Headers {
+  const usual = {
+    Accept: 'application/json, text/event-stream',
+    'Content-Type': 'application/json',
+    'MCP-Protocol-Version': protocolVersion,
+  }
+  return mergeHeaders(usual, ...others)
+}
+
 export const ADDRESS_ERROR = 'The address of an MCP server has to begin with http:// or https://'
 
 export function isServerAddress(url: string): boolean {

@@ -6,6 +6,7 @@ import {
   deliverEvent,
   describeAddress,
   mergeHeaders,
+  messageHeaders,
   POST_TIMEOUT_MS,
   PROTOCOL_VERSION,
 } from './http-messages.ts'
@@ -55,14 +56,7 @@ export class SSETransport implements McpTransport {
     const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)])
     const response = await this.#services.fetch(endpointUrl, {
       method: 'POST',
-      headers: mergeHeaders(
-        {
-          'Content-Type': 'application/json',
-          Accept: 'application/json, text/event-stream',
-          'MCP-Protocol-Version': this.#protocolVersion,
-        },
-        this.#headers,
-      ),
+      headers: messageHeaders(this.#protocolVersion, this.#headers),
       body: JSON.stringify(message),
       signal,
     })

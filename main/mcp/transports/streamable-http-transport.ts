@@ -7,6 +7,7 @@ import {
   deliverEvent,
   describeAddress,
   mergeHeaders,
+  messageHeaders,
   POST_TIMEOUT_MS,
   PROTOCOL_VERSION,
 } from './http-messages.ts'
@@ -109,14 +110,7 @@ export class StreamableHTTPTransport implements McpTransport {
   }
 
   #buildHeaders(): Headers {
-    return mergeHeaders(
-      {
-        Accept: 'application/json, text/event-stream',
-        'Content-Type': 'application/json',
-        'MCP-Protocol-Version': this.#protocolVersion,
-      },
-      this.#headers,
-      this.#sessionId ? { [SESSION_HEADER]: this.#sessionId } : {},
-    )
+    const session: Record<string, string> = this.#sessionId ? { [SESSION_HEADER]: this.#sessionId } : {}
+    return messageHeaders(this.#protocolVersion, this.#headers, session)
   }
 }

@@ -5,15 +5,8 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { FakePrograms, type ReplayedRun } from '../../../../test/fakes/local-programs.ts'
-import { CodexKey } from '../../../cli/codex-key.ts'
-import { CodexThreadUsage } from '../../../cli/local-runs/codex-thread-usage.ts'
-import { LocalExecutors } from '../../../cli/local-runs/local-executors.ts'
-import { CliMcpConfig } from '../../../cli/mcp-config.ts'
-import { CliProcesses } from '../../../cli/processes/cli-processes.ts'
-import { CliShims } from '../../../cli/processes/cli-shims.ts'
-import { JsonRecordFile } from '../../../files/json-record-file.ts'
+import { createTestExecutors } from '../../../cli/local-runs/executors-fixture.ts'
 import { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
-import { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { appendInboxMessage, listUnreadInbox, makeInboxMessage } from '../../runtime/tasks/inbox.ts'
 import { createTestManager, idle, NO_DELIVERIES, NO_ORG_CHART } from '../manager-fixture.ts'
@@ -48,28 +41,7 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
   }
   const createRuns = () => {
     const device = { homeFolder: home, environment: {}, programs, log, now: Date.now }
-    const signIns = new CliSignIns(device)
-    const providerManager = { getApiKeyForType: () => '' }
-    const localExecutors = new LocalExecutors({
-      ...device,
-      accounts: { getAccountUserDataRoot: () => home },
-      signIns,
-      cliProcesses: new CliProcesses({
-        programs,
-        shims: new CliShims(() => home),
-        notesFolder: join(home, 'notes'),
-        log,
-      }),
-      cliMcpConfig: new CliMcpConfig({
-        ...device,
-        app: { selfCommand: (args) => ({ command: 'app', args, env: {} }) },
-        vaultEnabled: true,
-      }),
-      codexKey: new CodexKey({ ...device, providerManager, signIns }),
-      codexThreadUsage: new CodexThreadUsage(new JsonRecordFile({ locate: () => join(home, 'usage.json'), log })),
-      providerManager,
-      creditTracker: { record: () => 0 },
-    })
+    const { localExecutors, signIns } = createTestExecutors({ home, programs, log })
     return new LocalCliRuns({
       ...device,
       agentManager: office.manager,
