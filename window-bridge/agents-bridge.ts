@@ -7,6 +7,7 @@ export function createAgentsBridge({ request, subscription, guardedSubscription 
     spawnAgent: request('dori:spawn-agent', 1),
     executeAgent: request('dori:execute-agent', 2),
     listAgents: request('dori:list-agents', 0),
+    listUnreadableAgents: request('tarvio:list-unreadable-agents', 0),
     stopAgent: request('dori:stop-agent', 1),
     deleteAgent: request('dori:delete-agent', 1),
     messageAgent: request('dori:message-agent', 2),

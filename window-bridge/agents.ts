@@ -95,8 +95,12 @@ export type ApprovalResponse = Pick<
   'approvalId' | 'agentId' | 'agentName' | 'toolName' | 'timestamp'
 > & { approved: boolean }
 
+/** It is missing everywhere, and comes back at the next start once its file can be read. */
+export type UnreadableAgent = { file: string; error: string }
+
 export type AgentRequests = AgentDataRequests & {
   'dori:list-agents': () => AgentStatusRow[]
+  'tarvio:list-unreadable-agents': () => UnreadableAgent[]
   /** Also answers an agent that no longer waits: that changes nothing. */
   'dori:respond-approval': (response: ApprovalResponse) => { success: true }
 }

@@ -446,6 +446,7 @@ export const IPC = {
 export const COMPONENT_CHANNELS = [
   'tarvio:set-agent-goal',
   'tarvio:set-agent-manager',
+  'tarvio:list-unreadable-agents',
   'tarvio:update-agent',
   'tarvio:dashboard-prompt-main',
   'tarvio:list-agent-skills',

@@ -15,6 +15,7 @@ import { ListBar } from './list/list-bar.tsx'
 import { ListFooter } from './list/list-footer.tsx'
 import { PageNotices } from './page-notices.tsx'
 import { SkillDialogs } from './skills/skill-dialogs.tsx'
+import { UnreadableAgents } from './unreadable-agents.tsx'
 import './agents.css'
 
 /** The agents of the organisation: how each is doing, what it does, when it runs and what it can. */
@@ -29,6 +30,7 @@ export function Agents() {
   return (
     <AgentsPageContext value={page}>
       <EditorRequests />
+      <UnreadableAgents />
       <AgentsFrame />
       <PageNotices />
     </AgentsPageContext>

@@ -348,6 +348,9 @@ test('only what changes is written at a start; damaged folders, copies and stran
   assert.deepEqual(manager.listAgentsLite(), [{ id: 'ann', name: 'ann' }])
   assert.equal(statSync(office.locate('ann', 'config.json')).mtimeMs, mtimeMs)
   assert.equal(office.logged.filter((line) => line.startsWith('Failed to load agent')).length, 5)
+  assert.equal(manager.agents.unreadable.size, 5)
+  assert.equal(manager.records.applyAgentFromCloud({ agent_id: 'cut', updated_at: 9 }).applied, false)
+  assert.equal(readFileSync(office.locate('cut', 'config.json'), 'utf8'), '{"id"', 'it may still be mended')
 
   for (const id of ['', '.', '..', 'sections.json', 'a/b', '../agents']) manager.deleteAgent(id)
   assert.equal(manager.records.applyAgentFromCloud({ agent_id: '../out', updated_at: 9 }).ok, false)

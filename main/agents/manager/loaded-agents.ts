@@ -1,6 +1,7 @@
 /** The agents of the mounted account: each with its record, its runtime and what is known of its runs. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { UnreadableAgent } from '../../../window-bridge/agents.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
@@ -132,6 +133,8 @@ export class LoadedAgent {
 /** In the order in which they were loaded. */
 export class LoadedAgents {
   readonly #agents = new Map<string, LoadedAgent>()
+  /** By their folders. */
+  readonly unreadable = new Map<string, UnreadableAgent>()
 
   get(agentId: string): LoadedAgent | undefined {
     return this.#agents.get(agentId)
@@ -154,6 +157,7 @@ export class LoadedAgents {
 
   clear(): void {
     this.#agents.clear()
+    this.unreadable.clear()
   }
 
   get size(): number {

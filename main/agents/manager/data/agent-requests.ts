@@ -54,6 +54,7 @@ export function answerAgentRequests(
     agentManager.userInbox.tellWindow(from)
     return agentManager.listAgents()
   })
+  answer('tarvio:list-unreadable-agents', () => [...agentManager.agents.unreadable.values()])
   answer('dori:spawn-agent', (request) =>
     spawnAgent(request, {
       ...dependencies,

@@ -310,6 +310,8 @@ export class AgentRecords {
     const { services, agents, statusRows, lifecycle } = this.#dependencies
     const id = isRecord(row) ? row.agent_id : undefined
     if (!isRecord(row) || !isAgentId(id)) return { ok: false, applied: false }
+    // The user's own file may still be mended.
+    if (agents.unreadable.has(id)) return { ok: true, applied: false }
     const agent = agents.get(id)
     if (isNumber(row.deleted_at) && row.deleted_at > 0) {
       if (!agent) return { ok: true, applied: false }

@@ -43,6 +43,8 @@ export async function loadAgents(agentsDir: string, dependencies: Dependencies):
       loadAgent(agentsDir, entry, dependencies)
     } catch (error) {
       log(`Failed to load agent ${entry}: ${errorMessage(error)}`)
+      const file = join(agentsDir, entry, 'config.json')
+      dependencies.agents.unreadable.set(entry, { file, error: errorMessage(error) })
     }
     if (performance.now() < sliceEnd) continue
     await nextTurn()
@@ -69,7 +71,7 @@ function loadAgent(agentsDir: string, entry: string, dependencies: Dependencies)
   })
   const agentDir = join(agentsDir, config.id)
   // The user may have made a copy of the folder: saved over the agent, it would undo what has changed since.
-  if (entry !== config.id && (agents.get(config.id) || isFolderOf(config.id, agentDir))) {
+  if (entry !== config.id && (agents.get(config.id) || mayBeFolderOf(config.id, agentDir))) {
     return log(`${entry} holds a copy of the agent ${config.id} and is left alone`)
   }
   if (entry !== config.id) mkdirSync(agentDir, { recursive: true })
@@ -81,9 +83,10 @@ function loadAgent(agentsDir: string, entry: string, dependencies: Dependencies)
   onLoaded(agent)
 }
 
-function isFolderOf(agentId: string, agentDir: string): boolean {
+/** Also where its file can't be read. */
+function mayBeFolderOf(agentId: string, agentDir: string): boolean {
   const file = readJsonFile(join(agentDir, 'config.json'))
-  return file.ok && isRecord(file.value) && file.value.id === agentId
+  return file.ok ? isRecord(file.value) && file.value.id === agentId : file.reason !== 'missing'
 }
 
 function recoverRuns(agent: LoadedAgent, wasRunning: boolean, log: (message: string) => void) {
