@@ -11,6 +11,7 @@ const texts: [bytes: string, locale: string, text: string][] = [
   [`b1${'93fa'.repeat(10_000)}`, 'ja-JP', `ｱ${'日'.repeat(10_000)}`],
   ['c3bcc3bcff', 'de-DE', 'üü\ufffd'],
   ['fffee900', 'de-DE', 'é'],
+  ['efbbbf4e616d65', 'de-DE', 'Name'],
 ]
 test('texts are read in what they are written in', () => {
   for (const [hex, locale, text] of texts) {
