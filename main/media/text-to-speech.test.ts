@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, test } from 'node:test'
 import { json, startOutside } from '../../test/fakes/outside.ts'
+import { findSpeechLanguage } from './speech-language.ts'
 import { textToSpeech } from './text-to-speech.ts'
 
 const ROUTE = 'POST texttospeech.googleapis.com/v1/text:synthesize'
@@ -33,11 +34,33 @@ test('an answer is read without its marks, code and pictures', async () => {
   )
 })
 
-test('of a long answer as much is read as the service takes, whatever its language', async () => {
+test('a long answer is read to its end, in parts that the service takes', async () => {
   outside.on(ROUTE, json({ audioContent: 'bXAz' }))
-  await speak(`a${'ж'.repeat(5_000)}`)
-  assert.partialDeepStrictEqual(outside.calls[0]!.body, { input: { text: `a${'ж'.repeat(2_499)}` } })
+  const sentence = `${'жаба '.repeat(300)}😀. `
+  const text = sentence.repeat(4) + 'ж'.repeat(4_000)
+  assert.equal(await speak(text), `data:audio/mp3;base64,${'bXAz'.repeat(6)}`)
+  const parts = outside.calls.map(({ body }) => (body as { input: { text: string } }).input.text)
+  assert.equal(parts.toSorted((one, other) => text.indexOf(one) - text.indexOf(other)).join(''), text)
+  assert.ok(parts.every((part) => Buffer.byteLength(part) <= 5_000))
+  assert.ok(parts.includes(sentence))
 })
+
+const languages: [text: string, language: string][] = [
+  ['Is this the one? Ja, das ist es.', 'en-US'],
+  ['Die Tulpen sind rot, und der Garten ist schön.', 'de-DE'],
+  ['Les tulipes sont rouges et le jardin est beau.', 'fr-FR'],
+  ['Los tulipanes son rojos y el jardín es bonito.', 'es-ES'],
+  ['I tulipani sono rossi e il giardino è bello.', 'it-IT'],
+  ['As tulipas são vermelhas e o jardim não é grande.', 'pt-BR'],
+  ['De tulpen zijn rood en het is een mooie tuin.', 'nl-NL'],
+  ['チューリップは赤いです。Tulip', 'ja-JP'],
+  ['郁金香是红色的', 'cmn-CN'],
+  ['Тюльпаны красные, says Ann', 'ru-RU'],
+  ['42', 'en-US'],
+]
+for (const [text, language] of languages) {
+  test(`"${text}" is read as ${language}`, () => assert.equal(findSpeechLanguage(text), language))
+}
 
 test('whoever cannot hear it reads why', async () => {
   await assert.rejects(speak('Hello', { GEMINI_API_KEY: '' }), /^Error: No Google API key configured/)
