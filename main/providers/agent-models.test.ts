@@ -111,7 +111,7 @@ test('the agent loop learns where a model is and what it can take', () => {
     provider: 'openai',
     baseUrl: 'https://api.openai.com/v1',
     reasoning: true,
-    input: ['text'],
+    input: ['text', 'image'],
     maxTokens: 16_384,
   })
   assert.partialDeepStrictEqual(buildAgentLoopModel('gemini-2.0-flash'), { provider: 'google', reasoning: false })

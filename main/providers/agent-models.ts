@@ -118,20 +118,20 @@ export function missingProviderKeyMessage(model: string): string {
 /** A model as the agent loop wants it described. The app's own ledger knows the prices. */
 export function buildAgentLoopModel(model: string) {
   const id = isY4Model(model) ? DEFAULT_OLLAMA_CLOUD_MODEL : model
+  const { supportsVision, contextWindow, maxTokens } = getModelCapabilities(id)
   const common = {
     id,
     name: id,
     api: 'openai-completions' as const,
+    input: supportsVision ? (['text', 'image'] as const) : (['text'] as const),
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
   }
   if (runsInOllama(id)) {
-    const { supportsVision, contextWindow, maxTokens } = getModelCapabilities(id)
     return {
       ...common,
       provider: 'openai',
       baseUrl: baseUrlOf(OLLAMA_PROVIDER_ID),
       reasoning: false,
-      input: supportsVision ? (['text', 'image'] as const) : (['text'] as const),
       contextWindow,
       maxTokens,
     }
@@ -142,7 +142,6 @@ export function buildAgentLoopModel(model: string) {
     provider,
     baseUrl: baseUrlOf(`user-${provider}`),
     reasoning: /gpt-5\.|gemini-2\.5|gemini-3|o3|o4/i.test(id),
-    input: ['text'] as const,
     contextWindow: 128_000,
     maxTokens: 16_384,
   }
