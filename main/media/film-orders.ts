@@ -10,6 +10,8 @@ import type { MediaOrder } from './media-providers.ts'
 
 /** The service keeps a film for two days. */
 const MAX_AGE_MS = 24 * 3_600_000
+/** It takes some minutes. What is not done by then never will be. */
+const MAX_WORK_MS = 30 * 60_000
 
 const isOrder = recordOf<{ operation: string; orderedAt: number }>({ operation: isText, orderedAt: isNumber })
 
@@ -40,10 +42,12 @@ export class FilmOrders {
     const started = isWaiting ? known : await start()
     if (!('operation' in started)) return started
     const { operation } = started
-    if (!isWaiting) file.updateIfPossible({ [key]: { operation, orderedAt: this.#now() } })
+    const orderedAt = isWaiting ? known.orderedAt : this.#now()
+    if (!isWaiting) file.updateIfPossible({ [key]: { operation, orderedAt } })
     this.#awaited.add(operation)
     return {
       operation,
+      isOverdue: () => this.#now() - orderedAt > MAX_WORK_MS,
       /** `isOver`: there is nothing left to wait for. Else the same order gets this film later. */
       leave: (isOver) => {
         this.#awaited.delete(operation)
@@ -53,4 +57,4 @@ export class FilmOrders {
   }
 }
 
-type FilmOrder = { operation: string; leave: (isOver: boolean) => void }
+type FilmOrder = { operation: string; isOverdue: () => boolean; leave: (isOver: boolean) => void }

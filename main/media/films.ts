@@ -83,7 +83,8 @@ export class Films {
             isOver = this.#work.isOfThisAccount(selection)
             return film
           }
-          isOver = film.code === 'other' || film.code === 'content_policy'
+          const isGivenUp = film.code === 'timeout' && !signal?.aborted && order.isOverdue()
+          isOver = film.code === 'other' || film.code === 'content_policy' || isGivenUp
           return isOver || film.code === 'auth' ? film : keptOrder(film)
         } catch (error) {
           return keptOrder({ error: `The film could not be saved: ${errorMessage(error)}`, code: 'other' })

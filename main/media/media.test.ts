@@ -219,6 +219,13 @@ test('a film that is paid for arrives with its user, though the computer sleeps 
   outside.on(`GET ${GOOGLE}/operations/1`, json({ done: true, response: refused }))
   for (const _ of [1, 2]) assert.deepEqual(await tools.video_generate({ prompt: 'v' }), { error: 'No real people.' })
   assert.equal(countOrders(), 8, 'there is nothing to fetch')
+
+  outside.on(`GET ${GOOGLE}/operations/1`, json({ done: false }))
+  const isKept = async () => /Order it again/.test(`${(await tools.video_generate({ prompt: 'u' }))['error']}`)
+  while (await isKept());
+  assert.equal(countOrders(), 9)
+  assert.ok(await isKept())
+  assert.equal(countOrders(), 10, 'it would never have been done')
 })
 
 test('only recordings and pictures from the user’s own folders are sent', async (t) => {
