@@ -7,11 +7,14 @@ import { OLLAMA_ADDRESS } from './builtin-providers.ts'
 
 type Dependencies = {
   fetch: typeof fetch
+  ensureOllamaDaemon: () => Promise<boolean>
   /** Lets the Ollama provider offer what the daemon has now. */
   refreshOllamaProviderModels: () => Promise<void>
   reportProgress: (progress: ModelPullProgress) => void
   log: (message: string) => void
 }
+
+const BROKEN_OFF = 'the connection to Ollama ended. Get it again, and it goes on where it was.'
 
 type InstalledModel = { name: string; size: number; modified_at: string }
 
@@ -46,22 +49,26 @@ export class LocalModels {
   }
 
   async pull(model: string): Promise<Done> {
-    const { refreshOllamaProviderModels, reportProgress } = this.#dependencies
+    const { ensureOllamaDaemon, refreshOllamaProviderModels, reportProgress } = this.#dependencies
     const report = (progress: Omit<ModelPullProgress, 'modelName'>) => reportProgress({ modelName: model, ...progress })
+    let hasBegun = false
     try {
+      await ensureOllamaDaemon()
       const answer = await this.#send('POST', '/api/pull', { name: model, stream: true })
       if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+      hasBegun = true
       for await (const line of linesOf(answer)) {
         const progress = readProgress(line)
+        if (progress?.status === 'success') await refreshOllamaProviderModels()
         if (progress) report(progress)
         if (progress?.error) return { success: false, error: progress.error }
+        if (progress?.status === 'success') return { success: true }
       }
-      await refreshOllamaProviderModels()
-      report({ status: 'success' })
-      return { success: true }
-    } catch (error) {
-      report({ status: 'error', error: errorMessage(error) })
-      return { success: false, error: errorMessage(error) }
+      throw new Error(BROKEN_OFF)
+    } catch (failure) {
+      const error = hasBegun ? BROKEN_OFF : errorMessage(failure)
+      report({ status: 'error', error })
+      return { success: false, error }
     }
   }
 

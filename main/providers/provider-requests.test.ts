@@ -39,6 +39,7 @@ function createApp() {
   })
   const localModels = new LocalModels({
     fetch: (address, options) => fetch(String(address).replace('http://127.0.0.1:11434', ollama.base), options),
+    ensureOllamaDaemon: async () => true,
     refreshOllamaProviderModels: async () => void refreshes.push('refreshed'),
     reportProgress: (step) => progress.push(step),
     log: () => {},
@@ -83,7 +84,10 @@ test('the models of the local Ollama are listed, and none while it does not run'
 
 test('a download reports its progress, however the lines are cut', async () => {
   const { ask, progress, refreshes } = createApp()
-  ollama.on('POST api/pull', pieces('{"status":"pulling","to', 'tal":2,"completed":1}\nnonsense\n'))
+  ollama.on(
+    'POST api/pull',
+    pieces('{"status":"pulling","to', 'tal":2,"completed":1}\nnonsense\n{"status":"success"}\n'),
+  )
   assert.deepEqual(await ask('model:pull', 'm'), { success: true })
   assert.partialDeepStrictEqual(progress, [
     { modelName: 'm', status: 'pulling', total: 2, completed: 1 },
@@ -93,16 +97,20 @@ test('a download reports its progress, however the lines are cut', async () => {
 })
 
 test('a download that fails is never reported as done', async () => {
+  const BROKEN_OFF = 'the connection to Ollama ended. Get it again, and it goes on where it was.'
+  const cutOff: Answer = (_call, response) => void response.write('{"status":"pulling"}\n', () => response.destroy())
   const answers: [answer: Answer, error: string][] = [
     [pieces('{"error":"no such model"}\n'), 'no such model'],
     [json({}, 500), 'HTTP 500'],
+    [pieces('{"status":"pulling"}\n'), BROKEN_OFF],
+    [cutOff, BROKEN_OFF],
   ]
   for (const [answer, error] of answers) {
     const { ask, progress } = createApp()
     ollama.on('POST api/pull', answer)
     assert.deepEqual(await ask('model:pull', 'm'), { success: false, error })
     assert.deepEqual(
-      progress.map((step) => step.error),
+      progress.flatMap((step) => step.error ?? []),
       [error],
     )
   }

@@ -117,6 +117,7 @@ export function serveModelPages(services: ServedPages & ModelServices): void {
   const log = frame.logMain
   const localModels = new LocalModels({
     fetch: ollamaFetch,
+    ensureOllamaDaemon: () => ollamaDaemon.ensureOllamaDaemon(),
     refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
     reportProgress: (progress) => {
       const window = overlay.mainWindow ?? frame.shell.windows.all()[0]

@@ -96,7 +96,7 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
   await press('End', 'ArrowUp', 'Enter')
   await picker.getByText('Model With A Long Name 11').waitFor()
 
-  await press('Enter', 'ArrowRight')
+  await press('Enter', 'o', 'ArrowRight')
   await expectInWindow(page, 2)
   await press('Escape', 'd', 'Enter', 'ArrowDown')
   await page.keyboard.type('mistral')

@@ -9,7 +9,10 @@ import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
 const TEXTS = {
-  model: { title: 'Connect a model to start', hint: 'Paste an API key: Tarvio finds the provider and its models.' },
+  model: {
+    title: 'Connect a model to start',
+    hint: 'Paste an API key, or open the menu below for your Claude, Gemini or ChatGPT plan and for free local models.',
+  },
   key: { title: 'Your API key was refused', hint: 'Add the API again with a valid key, or switch to another model.' },
 }
 
