@@ -171,6 +171,17 @@ test('a page that is loaded anew takes over the orb that is being written', asyn
   assert.deepEqual(shown(), ['user: A clock'])
 })
 
+test('an orb that could not be installed is not installed again with each new page', async () => {
+  const { store, link, tab, sentOn } = openOverlay({ 'tarvio:find-free-orb-id': 'notes' })
+  link.answer('tarvio:design-orb', () => 'READY_TO_GENERATE')
+  link.answer('tarvio:generate-orb', () => ({ manifest: createOrbManifest(), panelHtml: '', iconSvg: '' }))
+  link.answer('tarvio:install-orb', () => Promise.reject(new Error('The disk is full')))
+  await store.getState().buildOrb()
+  await store.getState().sendMessage('A clock')
+  while (tab().status !== 'failed') await settled()
+  assert.deepEqual(sentOn('tarvio:end-orb-order'), [[tab().id]])
+})
+
 test('an orb that is taken over stays with its tab, whatever the user looks at meanwhile', async () => {
   const { store, link, tab } = openOverlay({
     'tarvio:list-orb-orders': [{ tabId: 'earlier', conversation: [] }],

@@ -184,8 +184,7 @@ export function createSendOrbWish(
           return end('completed', 'The orb was not installed.')
         }
       }
-      const manifest = await install(orb)
-      tarvio.endOrbOrder(tabId)
+      const manifest = await install(orb).finally(() => tarvio.endOrbOrder(tabId))
       if (!isWanted()) return // it is in the list
       const { activeTabId } = access.getState()
       const isWaitedFor = tabId === activeTabId && !openPanel(access.getState())
