@@ -12,11 +12,12 @@ import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
 import { createTestConfig } from '../main/agents/runtime/run/runtime-fixture.ts'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { findProcess } from '../test/endurance/left-behind.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { type Figure, medianOf } from './figure.ts'
 import { typeInto } from './typing.ts'
+import { withCleanup } from './with-cleanup.ts'
 import { workOf } from './work-of.ts'
 
 /** Of the page. */
@@ -50,9 +51,7 @@ export async function measure(): Promise<Figure[]> {
 
 /** Agents are called "Agent 0", "Agent 1" and so on. */
 async function inApp<Answer>(agents: number, run: (page: Page, device: Device) => Promise<Answer>): Promise<Answer> {
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (ending) => void endings.push(ending) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     for (let number = 0; number < agents; number++) {
@@ -65,9 +64,7 @@ async function inApp<Answer>(agents: number, run: (page: Page, device: Device) =
     const page = await findWindow(context, '/')
     await wait(3_000) // until it has come to rest
     return await run(page, device)
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 const folderOf = (device: Device, agent: number) => join(device.home, '.tarvio/users/user_1/agents', `agent-${agent}`)

@@ -6,10 +6,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow, openPushes } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { findProcess } from '../test/endurance/left-behind.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { type Figure, medianOf } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 import { workOf } from './work-of.ts'
 
 /** Of the page. */
@@ -28,9 +29,7 @@ const PICTURE = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
@@ -60,9 +59,7 @@ export async function measure(): Promise<Figure[]> {
       ...(await measureChat(page, ids.ada, { app, idle, reading })),
       await measureExplorer(page),
     ]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 const inMs = (figure: number) => `${figure.toFixed(0)} ms`

@@ -4,18 +4,17 @@ import { join } from 'node:path'
 import { createTestConfig } from '../main/agents/runtime/run/runtime-fixture.ts'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import type { Figure } from './figure.ts'
 import { typeInto } from './typing.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 const AGENTS = 500
 const ROWS = 100
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     for (let number = 0; number < AGENTS; number++) {
@@ -40,7 +39,5 @@ export async function measure(): Promise<Figure[]> {
         yardstickMeasured: bare,
       },
     ]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }

@@ -11,6 +11,7 @@ import { startOutside } from '../test/fakes/outside.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { ANSWER_MS, ask, CHUNKS, MODEL, observe, streamAnswer, watch } from './chat-page.ts'
 import type { Figure } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -21,9 +22,7 @@ const MESSAGES_EACH = 100
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context = { after: (run: () => unknown) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const few = await upload(context, FEW_MESSAGES)
     await few.app.terminate()
     const all = await upload(context, MESSAGES)
@@ -51,9 +50,7 @@ export async function measure(): Promise<Figure[]> {
         yardstickMeasured: withoutSync,
       },
     ]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 type Context = { after(run: () => unknown): void }

@@ -3,10 +3,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { findProcess } from '../test/endurance/left-behind.ts'
 import { type Figure, medianOf } from './figure.ts'
 import { FIRST_START_IS_DONE, storeCompany } from './org-board.bench.ts'
+import { withCleanup } from './with-cleanup.ts'
 import { familyOf, workOf } from './work-of.ts'
 
 const [FEW, ...MORE] = [10, 100, 1_000, 10_000] as const
@@ -36,9 +37,7 @@ export async function measure(): Promise<Figure[]> {
 }
 
 async function measureCompany(agents: number): Promise<Record<string, string>> {
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     storeCompany(device.home, { agents, divisions: Math.ceil(agents / AGENTS_FOR_DIVISION) })
@@ -64,9 +63,7 @@ async function measureCompany(agents: number): Promise<Record<string, string>> {
       'a change of an agent until the page shows it': medianOf(await timeChanges(page)),
       ...idle,
     }
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 /** Of the agent that the table shows first. */

@@ -3,9 +3,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { json, startOutside } from '../test/fakes/outside.ts'
 import { type Figure, medianOf } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 const FEW = 60
 const MANY = 3_000
@@ -46,9 +47,7 @@ type Worker = { apps: number; pause?: number }
 type Look<Seen> = (page: Page, startedAt: number) => Promise<Seen>
 
 async function inApp<Seen>({ apps, pause = 0 }: Worker, look: Look<Seen>): Promise<Seen> {
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const outside = await startOutside()
     context.after(outside.stop)
     const items = Array.from({ length: apps }, (_, at) => ({
@@ -67,9 +66,7 @@ async function inApp<Seen>({ apps, pause = 0 }: Worker, look: Look<Seen>): Promi
     const startedAt = performance.now()
     device.launch([], { TARVIO_WORKER_URL: `${outside.base}/worker`, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
     return await look(await findWindow(context, '/'), startedAt)
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 async function timeStart(page: Page, startedAt: number) {

@@ -10,6 +10,7 @@ import type { ChatMessageRecord } from '../window-bridge/chat.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { ANSWER_MS, ask, CHUNKS, inMs, MODEL, observe, PARTS, streamAnswer, type, watch } from './chat-page.ts'
 import { type Figure, timeInTurns } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -24,11 +25,9 @@ const ANSWERS = 20
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context = { after: (run: unknown) => void endings.push(run as () => unknown) } as never
-  try {
+  return withCleanup(async (context) => {
     const outside = await startOutside()
-    endings.push(outside.stop)
+    context.after(outside.stop)
     const device = new Device(context)
     device.signIn()
     const reading = await storeConversation(device)
@@ -68,9 +67,7 @@ export async function measure(): Promise<Figure[]> {
         yardstickMeasured: memory[ANSWERS / 2 - 1]!,
       },
     ]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 async function storeConversation(device: Device): Promise<string> {

@@ -7,8 +7,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
 import { setUp } from '../scripts/setup.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { type Figure, medianOf, timeInTurns } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 import { familyOf, workOf } from './work-of.ts'
 
 const LAUNCHES = 9
@@ -34,9 +35,7 @@ const TEXTS = {
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     await launchApp(device) // the first one fills the caches
@@ -56,9 +55,7 @@ export async function measure(): Promise<Figure[]> {
       ...(await measureIdle(device)),
       ...bridge,
     ]
-  } finally {
-    for (const end of endings) await end()
-  }
+  })
 }
 
 /** Answers after how many milliseconds the window has shown something. */

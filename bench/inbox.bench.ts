@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { type Figure, medianOf } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 const DELIVERIES = 5_000
 const LISTED = 500
@@ -13,9 +14,7 @@ const ROUNDS = 5
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     const folder = join(device.home, '.tarvio/users/user_1')
@@ -65,9 +64,7 @@ export async function measure(): Promise<Figure[]> {
         yardstickMeasured: medianOf([marking]),
       },
     ]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 const time = (page: Page, script: string) =>

@@ -11,11 +11,12 @@ import { SkillManager } from '../main/extensions/skills/skill-manager.ts'
 import { LocalPrograms } from '../main/programs/local-programs.ts'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { startOutside } from '../test/fakes/outside.ts'
 import type { MarketplaceItem } from '../window-bridge/marketplace.ts'
 import { type Figure, timeInTurns } from './figure.ts'
 import { typeInto } from './typing.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 const ROUNDS = 5
 const SKILL_COUNTS = [30, 3_000]
@@ -86,9 +87,7 @@ async function measureCatalogue(): Promise<Figure> {
 }
 
 async function measureSearch(count: number): Promise<Figure> {
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     const cache = join(device.home, '.tarvio/cache')
@@ -106,9 +105,7 @@ async function measureSearch(count: number): Promise<Figure> {
       yardstick: 'a key in the empty field of a chat',
       yardstickMeasured: bare,
     }
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 function newItem(number: number): MarketplaceItem {

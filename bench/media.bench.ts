@@ -11,6 +11,7 @@ import { type Answer, type ChatStep, chat, json, startOutside } from '../test/fa
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { MODEL } from './chat-page.ts'
 import { type Figure, medianOf, timeInTurns } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -25,13 +26,9 @@ const PICTURES: ChatStep = { name: 'image_generate', args: { prompt: 'A fox', n:
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     return [...(await measureStarts(new Device(context))), ...(await measureFilms(context))]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 async function measureStarts(device: Device): Promise<Figure[]> {

@@ -6,11 +6,12 @@ import type { Page } from 'playwright-core'
 import { openMemoryDatabase } from '../main/memory/index.ts'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { findProcess } from '../test/endurance/left-behind.ts'
 import { PauseWatch } from '../test/endurance/pause-watch.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import type { Figure } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -30,9 +31,7 @@ export async function measure(): Promise<Figure[]> {
 }
 
 async function measurePage(count: number): Promise<Figure[]> {
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     const file = fill(join(device.home, '.tarvio/users/user_1/orgs/default-org/memory'), count)
@@ -97,9 +96,7 @@ async function measurePage(count: number): Promise<Figure[]> {
         yardstickMeasured: inMs(pass),
       },
     ]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 const inMs = (figure: number) => `${figure.toFixed(figure < 10 ? 1 : 0)} ms`

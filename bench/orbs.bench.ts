@@ -2,10 +2,11 @@
 import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import { createOrbManifest } from '../window-bridge/orbs-fixture.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { type Figure, timeInTurns } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -15,9 +16,7 @@ const ROUNDS = 5
 
 export async function measure(): Promise<Figure[]> {
   setUp()
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
@@ -26,9 +25,7 @@ export async function measure(): Promise<Figure[]> {
     const alone = await measureCalls(page, 'beside no other')
     for (let number = 1; number < 100; number++) await install(page, `orb-${number}`)
     return [...alone, ...(await measureCalls(page, 'beside 99 others'))]
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 function install(page: Page, id: string) {

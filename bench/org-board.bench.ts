@@ -6,9 +6,10 @@ import { createTestConfig } from '../main/agents/runtime/run/runtime-fixture.ts'
 import { createOrgPositions } from '../renderer/org/org-positions.ts'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow, hearPage, pushToPage } from '../test/app/app-window.ts'
-import { type Cleanup, Device } from '../test/app/device.ts'
+import { Device } from '../test/app/device.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { type Figure, medianOf, timeInTurns } from './figure.ts'
+import { withCleanup } from './with-cleanup.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -46,9 +47,7 @@ export async function measure(): Promise<Figure[]> {
 }
 
 async function measureBoard(size: typeof FEW) {
-  const endings: (() => unknown)[] = []
-  const context: Cleanup = { after: (run) => void endings.push(run) }
-  try {
+  return withCleanup(async (context) => {
     const device = new Device(context)
     device.signIn()
     storeCompany(device.home, size)
@@ -75,9 +74,7 @@ async function measureBoard(size: typeof FEW) {
     await search.waitFor({ state: 'detached' })
     times['opening the picker of agents'] = await timeInPage(page, openPicker, 1)
     return { times, listsForOne: await countLists(page, 1), lists: await countLists(page, PUSHES) }
-  } finally {
-    for (const end of endings.reverse()) await end()
-  }
+  })
 }
 
 /** An organisation as an account has it that has grown for long: the agents are spread evenly over its departments. */
