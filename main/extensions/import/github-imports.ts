@@ -39,6 +39,8 @@ type Dependencies = {
 type ImportOptions = {
   token: string | null
   orgId: string | undefined
+  /** Whom the user wants, when the repository is known to hold an agent. It may have more by now, or none. */
+  wantedAgent?: string | undefined
   /** For skills that an agent has improved itself, by their names. */
   confirmationTokens?: Record<string, string> | undefined
   onStatus: (status: GitHubImportStatus) => void
@@ -81,7 +83,7 @@ export class GitHubImports {
     folder: string,
     repository: GitHubRepoRef,
     url: string,
-    { orgId, confirmationTokens = {}, onStatus }: ImportOptions,
+    { orgId, wantedAgent, confirmationTokens = {}, onStatus }: ImportOptions,
   ): Promise<GitHubImportResult> {
     onStatus({ state: 'extracting' })
     onStatus({ state: 'discovering' })
@@ -92,7 +94,10 @@ export class GitHubImports {
       sopNames: sops.map(({ name }) => name),
     })
     const warnings = skills.length === 0 ? ['No SKILL.md files found — agent will run with its systemPrompt only.'] : []
-    const manifest = readOptionalManifest(folder) ?? (await readOnlyAgent(folder))
+    const manifest = readOptionalManifest(folder) ?? (await readAgent(folder, wantedAgent))
+    if (wantedAgent !== undefined && !manifest && skills.length === 0) {
+      return this.#refuse(`The repository no longer has "${wantedAgent}".`, 'not-found', onStatus)
+    }
     const spec = synthesizeExportedConfig({ repo: repository, skills, sops, manifest })
     onStatus({ state: 'importing', agentName: spec.name })
 
@@ -216,9 +221,9 @@ export class GitHubImports {
 }
 
 /** Where a repository has no manifest but one agent, that is the one which the user means. */
-async function readOnlyAgent(folder: string): Promise<Record<string, unknown> | null> {
+async function readAgent(folder: string, name: string | undefined): Promise<Record<string, unknown> | null> {
   const tree = await RepoTree.read(folder)
   const { agents } = findAgents(tree)
-  const [agent] = agents
-  return agent && agents.length === 1 ? manifestOfFoundAgent(agent, tree) : null
+  const agent = agents.length === 1 ? agents[0] : agents.find((found) => found.name === name)
+  return agent ? manifestOfFoundAgent(agent, tree) : null
 }

@@ -40,11 +40,11 @@ export function answerImportRequests({ answer, answerWindow }: Answers, dependen
   // ---- specs
 
   answer('tarvio:agent-marketplace-validate', ({ config }) => {
-    logMain(`IPC AGENT_MARKETPLACE_VALIDATE: ${nameOf(config)}`)
+    logMain(`IPC AGENT_MARKETPLACE_VALIDATE: ${nameOf(config) ?? '(unknown)'}`)
     return agentSpecs.validateAgentSpec(config)
   })
   answer('tarvio:agent-marketplace-import', async ({ config, allowMissingConnectors }) => {
-    logMain(`IPC AGENT_MARKETPLACE_IMPORT: ${nameOf(config)}`)
+    logMain(`IPC AGENT_MARKETPLACE_IMPORT: ${nameOf(config) ?? '(unknown)'}`)
     try {
       return await agentSpecs.importAgentSpec(config, { allowMissingConnectors, orgId: orgId() })
     } catch (error) {
@@ -115,7 +115,8 @@ async function reimport(
   const { importedFromUrl: sourceUrl } = config
   const cached = agentSpecs.readImportedAgentSpec(agentId)
   if (sourceUrl && !useCached) {
-    const made = await gitHubImports.importAgentFromGitHub(sourceUrl, options)
+    const wantedAgent = nameOf(cached) ?? config.name // as it came: the user may have renamed it
+    const made = await gitHubImports.importAgentFromGitHub(sourceUrl, { ...options, wantedAgent })
     const { missingConnectors } = made
     if (!made.ok) return { ok: false, error: made.error, canFallback: cached !== null, missingConnectors }
     return {
@@ -152,6 +153,6 @@ async function reimport(
   }
 }
 
-function nameOf(config: unknown): string {
-  return isRecord(config) && isText(config.name) && config.name ? config.name : '(unknown)'
+function nameOf(spec: unknown): string | undefined {
+  return isRecord(spec) && isText(spec.name) && spec.name ? spec.name : undefined
 }

@@ -405,6 +405,13 @@ test('an agent is made again from its address or from what was kept, and still w
   assert.equal(statusOf(copy.newAgentId), 'stopped')
   assert.ok(office.exists(copy.newAgentId!, 'skills/look.md'))
 
+  const written = (name: string) => `---\nname: ${name}\ndescription: Looks\n---\nYou are ${name}.`
+  await serveRepository(t, { 'agents/a.md': written('Ant'), 'agents/s.md': written('Scout') })
+  const latest = await reimport(id)
+  assert.equal(office.manager.getAgentConfig(latest.newAgentId!)?.systemPrompt, 'You are Scout.')
+  await serveRepository(t, { 'agents/a.md': written('Ant'), 'agents/b.md': written('Bee') })
+  assert.partialDeepStrictEqual(await reimport(id), { ok: false, canFallback: true })
+
   const member = await agentSpecs.importAgentSpec({ ...SPEC, schedule: 'daily' }, { isFromStranger: true })
   const pushed = office.pushed.findLast(({ channel }) => channel === 'sync:push-agent')!.args[0] as { agent: object }
   office.manager.records.applyAgentFromCloud({ ...pushed.agent, agent_id: 'twin' })
