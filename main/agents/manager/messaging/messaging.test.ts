@@ -233,7 +233,11 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   const chat = await data.getTranscript('ann', { displayMode: 'chat' })
   assert.deepEqual(
     chat.map(({ content }) => content),
-    ['And this', 'Agent stopped by user.', 'Are you there?', lost], // what a run has read, it notes itself
+    [
+      ...['And this', 'Agent stopped by user.'],
+      ...['Read this', 'Agent was stopped during execution.'], // a real run would have noted before what it reads
+      ...['Are you there?', lost],
+    ],
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })

@@ -118,8 +118,8 @@ export class UserMessages {
   #keepInChat({ agentDir }: LoadedAgent, text: string, askedAt: number, reply = '') {
     if (!existsSync(agentDir)) return // the agent was deleted
     const transcript = new RunTranscriptLog({ ...this.#dependencies, agentDir })
-    const isNew = transcript.appendTask({ role: 'user', content: text, ...IN_CHAT }, null, askedAt)
-    if (isNew && reply) transcript.append({ role: 'assistant', content: reply, ...IN_CHAT })
+    transcript.appendTask({ role: 'user', content: text, ...IN_CHAT }, null, askedAt)
+    if (reply) transcript.append({ role: 'assistant', content: reply, ...IN_CHAT })
   }
 
   #countChatReply(agentId: string, change: 1 | -1) {

@@ -213,11 +213,8 @@ export class RunPipeline {
     )
     const { status } = agent.config
     if (status === 'stopped' || result.wasStopped) {
-      return {
-        status: 'blocked',
-        reason: STOPPED,
-        result: { ...result, output: result.output || STOPPED, wasStopped: true },
-      }
+      const said: AgentRunResult = result.output ? result : { ...result, output: STOPPED, isReason: true }
+      return { status: 'blocked', reason: STOPPED, result: { ...said, wasStopped: true } }
     }
     if (result.error !== undefined) return { status: 'failed', error: result.error }
     if (status === 'paused') return { status: 'blocked', reason: OVER_BUDGET, result }
