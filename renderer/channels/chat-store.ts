@@ -103,7 +103,6 @@ type ChatActions = {
 
   upsertBrowserCard(update: BrowserActivityUpdate): void
   completeBrowserCard(runId: string): void
-  completeBrowserCardsForAgent(agentId: string): void
   toggleBrowserCardCollapsed(runId: string): void
 
   appendLiveEvent(agentId: string, event: LiveRunEvent): void
@@ -382,11 +381,6 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         changeCard(runId, (card) =>
           card.status === 'completed' ? card : { ...card, status: 'completed', collapsed: true },
         ),
-      completeBrowserCardsForAgent(agentId) {
-        for (const card of Object.values(get().browserCards)) {
-          if (card.agentId === agentId && card.status === 'active') get().completeBrowserCard(card.runId)
-        }
-      },
       toggleBrowserCardCollapsed: (runId) => changeCard(runId, (card) => ({ ...card, collapsed: !card.collapsed })),
 
       appendLiveEvent(agentId, event) {

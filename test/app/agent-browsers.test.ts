@@ -108,6 +108,7 @@ test('an agent buys only what the user allows, and the user watches its browser 
   await page.getByRole('button', { name: 'Agent Dashboard' }).click()
   await page.getByRole('navigation', { name: 'Dashboard pages' }).getByRole('button', { name: 'Chat' }).click()
   await page.getByRole('button', { name: /^Ann/ }).click()
+  await page.getByText("Agent's Browser · Completed").waitFor()
   await page
     .getByRole('radio', { name: 'Browser' })
     .or(page.getByRole('tab', { name: 'Browser' }))

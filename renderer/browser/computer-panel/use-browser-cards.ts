@@ -1,8 +1,9 @@
 /** Keeps what browsers do for agents and the main chat, run by run. The chat card, which is always there, sees to it. */
 import { useEffect } from 'react'
 import { isText } from '../../../window-bridge/shapes.ts'
+import { isRunning } from '../../agents/agent-health.ts'
 import type { BrowserCard, ChatState } from '../../channels/chat-store.ts'
-import { useChatStore } from '../../stores.ts'
+import { useAgentFeedStore, useChatStore } from '../../stores.ts'
 
 /** The main chat is no agent. Its browser goes by this name. */
 const MAIN_CHAT_BROWSER_AGENT_ID = 'mcp-agent'
@@ -25,12 +26,17 @@ export function useBrowserCards() {
   }, [])
 }
 
-/** Nobody tells when the main chat has done with its browser. */
+/** Nobody tells when a browser is done with. The picture of an agent's last action may come after the agent has ended. */
 function completeStaleCards() {
   const { browserCards, completeBrowserCard } = useChatStore.getState()
+  const { agents } = useAgentFeedStore.getState()
   for (const { agentId, runId, status, latestAt } of Object.values(browserCards)) {
-    const isStale = status === 'active' && Date.now() - latestAt >= STALE_AFTER_MS
-    if (agentId === MAIN_CHAT_BROWSER_AGENT_ID && isStale) completeBrowserCard(runId)
+    if (status !== 'active') continue
+    const agent = agents.find(({ id }) => id === agentId)
+    const isOfMainChat = agentId === MAIN_CHAT_BROWSER_AGENT_ID
+    const isDone = isOfMainChat || (agent !== undefined && !isRunning(agent))
+    const quietMs = isOfMainChat ? STALE_AFTER_MS : STALE_CHECK_MS
+    if (isDone && Date.now() - latestAt >= quietMs) completeBrowserCard(runId)
   }
 }
 

@@ -1,27 +1,11 @@
 /** Takes what agents tell of their work into the chat store, while the conversations are on screen. */
 import { useEffect } from 'react'
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
-import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
 import { useChatStore } from '../../stores.ts'
 
-const WORKING = ['running', 'working']
-
 export function useRunEvents() {
-  useEffect(() => {
-    const { completeBrowserCardsForAgent } = useChatStore.getState()
-    const leave = [
-      tarvio.onAgentStatusUpdate((agents) => {
-        if (!Array.isArray(agents)) return
-        for (const { id, status } of agents.filter(isRecord)) {
-          if (id && status && !WORKING.includes(status)) completeBrowserCardsForAgent(id)
-        }
-      }),
-      tarvio.onAgentActivity(addToLiveRun),
-    ]
-    return () => {
-      for (const stop of leave) stop()
-    }
-  }, [])
+  useEffect(() => tarvio.onAgentActivity(addToLiveRun), [])
 }
 
 function addToLiveRun(event: AgentActivityEvent) {
