@@ -5,6 +5,8 @@ import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { answerIn } from '../../../model-text/answer-in.ts'
 import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
 import { parseJson } from '../../../parse-json.ts'
+import { plainFailure } from '../../../plain-failure.ts'
+import { OLLAMA_ADDRESS } from '../../../providers/builtin-providers.ts'
 import { CUT_OFF_NOTE } from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
@@ -93,7 +95,7 @@ export class AgentLoop {
     if (lastMessage?.stopReason === 'error') {
       const { errorMessage = 'The model has failed' } = lastMessage
       this.#room.noteFailure(errorMessage)
-      throw new Error(withoutAnswerBody(errorMessage))
+      throw new Error(inPlainWords(errorMessage, model))
     }
     run.signal.throwIfAborted()
   }
@@ -114,10 +116,13 @@ function withPlainText(message: AssistantMessage): AssistantMessage {
 }
 
 /** The client library writes all that the service has answered behind the status. The user reads the sentence in it. */
-function withoutAnswerBody(error: string): string {
+function inPlainWords(error: string, { baseUrl }: LoopModel): string {
+  if (error.startsWith('Connection error') && baseUrl.startsWith(OLLAMA_ADDRESS)) {
+    return 'Connection error: Ollama is not running. Start it, or give the agent another model.'
+  }
   const [, status, body = ''] = /^(\d{3}): (\{.*\})$/s.exec(error) ?? []
   const answer = parseJson(body)
-  return isRecord(answer) && isText(answer['message']) ? `${status}: ${answer['message']}` : error
+  return isRecord(answer) && isText(answer['message']) ? `${status}: ${answer['message']}` : plainFailure(error)
 }
 
 /** Each prompt has an answer, or the next one would follow it as if both were one. */
