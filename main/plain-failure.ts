@@ -9,6 +9,7 @@ const PLAIN_TEXTS: [RegExp, string][] = [
   [/\bnpm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONN[A-Z]+|ETIMEDOUT)\b[\s\S]*/g, NO_CONNECTION],
   [/\b(?:ENOSPC|EDQUOT): [^,\n]+(?:, \w+(?: '[^\n]*')?)?|\bdatabase or disk is full/g, FULL],
   [/(?:\b\w+ \/[^:\n]+: )?\bno space left on device\b/g, FULL], // as Ollama and other programs in Go say it
+  [/\S*\btar: [^\n]*(?:Wrote only|[Nn]o space left)[\s\S]*/g, FULL],
   [/\bcurl: \((?:5|6|7|28|35|52|56)\) [^\n]*/g, NO_CONNECTION],
   [/\bfetch failed: (?=\S)|\bcurl: \(\d+\) /g, ''],
   [/\bfetch failed\b/g, NO_CONNECTION],

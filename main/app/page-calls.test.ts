@@ -37,6 +37,10 @@ test('what has another form than the types promise is refused before anything is
 test('a page is told in plain words what a disk or the network has failed at', async () => {
   const failures = [
     ["ENOSPC: no space left on device, write '/home/ada/agents/ada.json'", 'The disk is full'],
+    [
+      'Download failed: /usr/bin/tar: a.bin: Wrote only 2560 of 10240 bytes\n/usr/bin/tar: Exiting',
+      'Download failed: The disk is full',
+    ],
     ['createOrg failed: ENOSPC: no space left on device, write', 'createOrg failed: The disk is full'],
     ['database or disk is full', 'The disk is full'],
     [
