@@ -1,5 +1,5 @@
 import { AnimatePresence, motion, useIsPresent } from 'motion/react'
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { holdFocus, keepTabInside, returnFocus, takeFocus } from './focus.ts'
 import { type Level, levels } from './levels.ts'
@@ -13,7 +13,7 @@ import './dialog-frame.css'
 export type DialogProps = {
   /** A page may also draw the dialog only while it is open; it then leaves without a fade. */
   open?: boolean
-  /** A click beside the dialog. Left out, it does nothing. */
+  /** A click beside the dialog. Left out, it does nothing, nor while something is written in a modal: it would be lost. */
   onBackdropClick?: (() => void) | undefined
   /** Left out, the dialog answers to no key, and Escape goes to what lies below. */
   onEscape?: (() => void) | undefined
@@ -47,6 +47,7 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
   const { kind, titleId, card, thing, onBackdropClick, backdrop = 'clear', takesFocus = true, children } = props
   const { level = 'dialog', width, label } = props
   const isPresent = useIsPresent()
+  const written = useRef(new Set<EventTarget>())
   const { openThings } = usePageFrame()
   const [focusedBefore] = useState(() => openThings.waysBack(document.activeElement))
   useEffect(() => {
@@ -63,7 +64,13 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
 
   return (
     <div className="kit-dialog" inert={!isPresent} data-kind={kind} style={{ zIndex: levels[level] }}>
-      <motion.div className="kit-dialog-backdrop" data-look={backdrop} onClick={onBackdropClick} {...backdropFade} />
+      <motion.div
+        className="kit-dialog-backdrop"
+        data-look={backdrop}
+        onMouseDown={(event) => event.preventDefault()} // or the field would lose the focus
+        onClick={() => (kind === 'drawer' || written.current.size === 0) && onBackdropClick?.()}
+        {...backdropFade}
+      />
       <PopoverLayerProvider>
         <motion.div
           ref={card}
@@ -74,6 +81,10 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
           aria-label={label}
           aria-labelledby={label ? undefined : titleId}
           tabIndex={-1}
+          onInput={({ target }: FormEvent) => {
+            if (!isForWriting(target) || !target.value.trim()) written.current.delete(target)
+            else written.current.add(target)
+          }}
           onKeyDown={takesFocus ? keepTabInside : undefined} // or whoever looked in could not go back to writing
           {...(kind === 'modal' ? dialog : drawer)}
           {...floatingMarks}
@@ -83,4 +94,9 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
       </PopoverLayerProvider>
     </div>
   )
+}
+
+/** What is only searched for is no loss. */
+function isForWriting(field: EventTarget): field is HTMLInputElement | HTMLTextAreaElement {
+  return field instanceof Element && field.matches('textarea, input:not([type=checkbox], [type=radio], .kit-search *)')
 }

@@ -30,6 +30,7 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   await pushToPage(page, 'tarvio:window-shown') // from the browser, where the key was fetched
   await page.keyboard.type(KEY) // whoever uses no mouse finds the focus where it is wanted next
   await page.keyboard.press('Escape') // a key that was typed stays
+  await page.mouse.click(9, 9) // also after a click beside the dialog
   await page.getByText('Detected: OpenAI').waitFor()
   await expectAccessible(page)
   await page.keyboard.press('Enter')
