@@ -117,7 +117,7 @@ function Degree() {
         <output>≥ {degreeThreshold}</output>
       </div>
       <p>
-        {visibleNodeCount.toLocaleString()} / {memories.toLocaleString()}
+        <bdi>{visibleNodeCount.toLocaleString()}</bdi> / <bdi>{memories.toLocaleString()}</bdi>
       </p>
     </FilterGroup>
   )

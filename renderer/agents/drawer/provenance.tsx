@@ -16,7 +16,7 @@ export function Provenance({ agent }: { agent: AgentStatusRow }) {
     <div className="agent-provenance">
       <OneLine>{creatorLabel(agent)}</OneLine>
       <p>
-        <span title={formatCreatedAt(createdAt)}>{formatCreatedDate(createdAt)}</span> · {formatAgeSince(createdAt)} ·{' '}
+        <bdi title={formatCreatedAt(createdAt)}>{formatCreatedDate(createdAt)}</bdi> · {formatAgeSince(createdAt)} ·{' '}
         {count} {count === 1 ? 'delivery' : 'deliveries'}
       </p>
       {unread.length > 0 && (
