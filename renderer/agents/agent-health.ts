@@ -55,7 +55,7 @@ export function restReason({ status, tokensToday, tokenBudget }: AgentStatusRow)
   if (status === 'failed') return 'It rests after several failures. Run it to let it go on.'
   if (status !== 'paused') return null
   if (tokensToday < tokenBudget) return 'Paused after several failures. Run it to let it go on.'
-  return `Paused: it has used up its ${tokenBudget.toLocaleString()} tokens for today, and goes on tomorrow.`
+  return `Paused: it has used up its ${tokenBudget.toLocaleString()} tokens for today, and goes on tomorrow. Ask Tarvio in the chat to give it more.`
 }
 
 export function creatorLabel({ spawnedBy, spawnedByName: name }: AgentStatusRow): string {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createTestManager } from '../manager-fixture.ts'
+import { createBudget } from './agent-defaults.ts'
 import type { AgentUpdatePatch } from './update-agent.ts'
 
 const COMPLETION = { id: 'c', type: 'agent_completion' as const, enabled: true, config: { upstreamAgentIds: ['bob'] } }
@@ -29,6 +30,8 @@ const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = 
 test('an agent is changed in what is given, and the answer names it', async (t) => {
   const office = createTestManager(t, () => ({}))
   for (const id of ['ann', 'bob']) office.store({ id })
+  const spent = { ...createBudget(Date.now(), 50), tokensUsedToday: 50 }
+  office.store({ id: 'cat', status: 'paused', budget: spent })
   await office.manager.loadAll()
   const { records } = office.manager
   for (const [patch, changed, record] of changes) {
@@ -39,6 +42,10 @@ test('an agent is changed in what is given, and the answer names it', async (t) 
   records.updateAgent('bob', { frequencyMode: 'on_demand' })
   records.updateAgent('bob', { schedule: '0 8 * * *' })
   assert.ok(!('frequencyMode' in (office.read('bob', 'config.json') as object))) // or the editor would call it on demand
+
+  assert.deepEqual(records.updateAgent('cat', { budgetPerDay: 90 }), ['budgetPerDay'])
+  const { status, budget } = office.manager.getAgentConfig('cat')!
+  assert.deepEqual([status, budget], ['idle', { ...spent, perDayTokens: 90 }])
 
   const cycle = { message: 'Cannot set parent: would create a reporting cycle' }
   assert.throws(() => records.updateAgent('bob', { name: 'Changed', parentAgentId: 'ann' }), cycle)

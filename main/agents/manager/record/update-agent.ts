@@ -17,7 +17,7 @@ export type AgentUpdatePatch = {
     | 'sectionId'
     | 'triggers'
     | 'frequencyMode']?: AgentConfig[Field] | undefined
-} & { workingDirectory?: string | undefined }
+} & { workingDirectory?: string | undefined; budgetPerDay?: number | undefined }
 
 /** As the tools write it. */
 export type AgentToolPatch = AgentUpdatePatch & { wakeOnAgents?: string[] | undefined }
@@ -67,6 +67,7 @@ export function applyAgentPatch(
   if (patch.workingDirectory !== undefined && changeFolder(config, patch.workingDirectory.trim())) {
     changed.push('workingDirectory')
   }
+  if (patch.budgetPerDay !== undefined && changeBudget(config, patch.budgetPerDay)) changed.push('budgetPerDay')
   if (patch.triggers && changeTriggers(config, patch.triggers)) changed.push('triggers')
   // Only the editor names the way in which an agent is run. When a chat changes it, it follows from what was changed.
   if (patch.frequencyMode === undefined && (changed.includes('schedule') || changed.includes('triggers'))) {
@@ -89,6 +90,16 @@ function changeFolder(config: AgentConfig, folder: string): boolean {
   const { projectPath = '', ...others } = config.workspace ?? {}
   if (folder === projectPath) return false
   config.workspace = folder ? { ...others, projectPath: folder } : others
+  return true
+}
+
+/** An agent that rests because it has used up the budget before goes on. */
+function changeBudget(config: AgentConfig, perDayTokens: number): boolean {
+  const { status, budget } = config
+  if (perDayTokens === budget.perDayTokens) return false
+  const wasFull = budget.tokensUsedToday >= budget.perDayTokens
+  config.budget = { ...budget, perDayTokens }
+  if (status === 'paused' && wasFull && budget.tokensUsedToday < perDayTokens) config.status = 'idle'
   return true
 }
 

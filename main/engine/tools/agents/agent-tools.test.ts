@@ -133,6 +133,7 @@ test('the chart is arranged in words, and what is refused is told as the tools t
       'schedule, department',
     ],
     ['update_agent', { agent_name: 'Ada', schedule: 'hourly' }, 'No changes needed'],
+    ['update_agent', { agent_name: 'Ada', budgetPerDay: 900_000 }, 'budgetPerDay'],
     ['update_agent', { agent_name: 'Ada', schedule: 'now and then' }, 'not a valid cron expression'],
     ['update_agent', { agent_name: 'Ada' }, 'No updates provided'],
   ] as const

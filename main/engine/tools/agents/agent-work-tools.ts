@@ -2,6 +2,7 @@
 
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isNumber } from '../../../../window-bridge/shapes.ts'
 import { noteOtherModel, readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
@@ -90,6 +91,9 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         findAgent: (reference) => kit.lookup.findByIdOrName(reference)?.id,
         ensureSection: (name) => orgBoard.findPlaceForNewAgent(name, orgId).sectionId,
       })
+      const { budgetPerDay } = args
+      // Here the user asks. Agents, which have a tool of their own for this, give each other no more to spend.
+      if (isNumber(budgetPerDay) && budgetPerDay > 0) changes.budgetPerDay = budgetPerDay
       if (Object.keys(changes).length === 0) {
         return { error: 'No updates provided. Specify at least one field to change.' }
       }

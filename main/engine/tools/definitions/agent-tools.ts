@@ -6,6 +6,8 @@ const agent = {
   agent_name: { type: 'string', description: 'Name of the agent.' },
   agent_id: { type: 'string', description: 'Id of the agent, in place of its name.' },
 }
+const STEP_COST =
+  'Each step of its work takes about 15000, so give one that takes several steps, or runs more than once a day, what it needs.'
 const agentRole = {
   type: 'string',
   description: 'Its position in the organization.',
@@ -70,8 +72,7 @@ export const AGENT_TOOLS = {
       },
       budgetPerDay: {
         type: 'number',
-        description:
-          'Tokens per day, after which the agent pauses until the next; by default 50000. Each step of its work takes about 15000, so give one that takes several steps, or runs more than once a day, what it needs.',
+        description: `Tokens per day, after which the agent pauses until the next; by default 50000. ${STEP_COST}`,
       },
       isManager: { type: 'boolean', description: 'Whether it heads its department.' },
     },
@@ -229,7 +230,7 @@ export const AGENT_TOOLS = {
   },
   update_agent: {
     description:
-      "Changes an agent's role, goal, model, engine, schedule, name, reporting line, department or manager state.",
+      "Changes an agent's role, goal, model, engine, schedule, daily budget, name, reporting line, department or manager state.",
     parameters: {
       ...agent,
       role: { type: 'string', description: 'New system prompt.' },
@@ -241,6 +242,10 @@ export const AGENT_TOOLS = {
         enum: AGENT_ADAPTER_TYPES,
       },
       schedule: { type: 'string', description: 'A cron expression; an empty text removes the schedule.' },
+      budgetPerDay: {
+        type: 'number',
+        description: `Tokens per day, which cost the user money: raise it only when they ask for that. ${STEP_COST}`,
+      },
       name: { type: 'string', description: 'New name.' },
       parentAgentId: { type: 'string', description: 'Id of the agent that it reports to.' },
       department: { type: 'string', description: 'Name of its new department.' },
