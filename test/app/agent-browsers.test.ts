@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { type Answer, chat, startOutside } from '../fakes/outside.ts'
+import { type Answer, chat } from '../fakes/outside.ts'
 import { strict } from '../fakes/strict-history.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -15,13 +14,7 @@ const SHOP = `<title>Shop</title><input aria-label="Size" style="display: block;
   <button onclick="document.title = 'Bought'">Buy now</button>`
 
 test('an agent buys only what the user allows, and the user watches its browser and works in it', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { outside, page } = await openApp(t)
   const answers: Answer[] = []
   const done = chat(['Done.'])
   outside.on(

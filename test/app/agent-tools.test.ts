@@ -4,10 +4,9 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { isProcessRunning } from '../../main/programs/is-process-running.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { type Answer, chat, startOutside } from '../fakes/outside.ts'
+import { type Answer, chat } from '../fakes/outside.ts'
 import { strict } from '../fakes/strict-history.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -15,13 +14,7 @@ declare const tarvio: TarvioBridge
 const MODEL = 'POST api.openai.com/v1/chat/completions'
 
 test('an agent works with its tools, the user decides on what could do harm, and nothing outlives the app', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  const app = device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { app, device, outside, page } = await openApp(t)
 
   const answers: Answer[] = []
   const done = chat(['Done.'])

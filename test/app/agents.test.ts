@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AgentStatusRow } from '../../window-bridge/agents.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { chat, startOutside } from '../fakes/outside.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { chat } from '../fakes/outside.ts'
+import { findWindow } from './app-window.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -13,14 +13,7 @@ declare const seen: AgentStatusRow['status'][]
 const MODEL = 'POST api.openai.com/v1/chat/completions'
 
 test('the user makes an agent, which works at once; another follows it, and a run that was cut off is not lost', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
-  const app = device.launch([], environment)
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { app, launch, outside, page } = await openApp(t)
   outside.on(MODEL, chat(['Three tulips.']))
 
   const agentId = await page.evaluate(async () => {
@@ -60,7 +53,7 @@ test('the user makes an agent, which works at once; another follows it, and a ru
   page.evaluate((id) => tarvio.executeAgent(id, 'And now?'), followerId).catch(() => {}) // the page goes with the app
   while (outside.calls.length === calls) await page.waitForTimeout(50)
   await app.terminate('SIGKILL')
-  device.launch([], environment)
+  launch()
   const reopened = await findWindow(t, '/')
   const agents = await reopened.evaluate(() => tarvio.listAgents())
   assert.deepEqual(

@@ -6,9 +6,9 @@ import type { Locator, Page } from 'playwright-core'
 import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
-import { chat, startOutside } from '../fakes/outside.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { chat } from '../fakes/outside.ts'
+import type { Device } from './device.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -160,16 +160,9 @@ test('what the user says is added to what they wrote, and without a recogniser t
   await page.waitForFunction(`document.activeElement.value === 'Dear Ada, see you soon.'`)
 })
 
-async function openOverlay(t: TestContext, prepare: (device: Device) => NodeJS.ProcessEnv = () => ({})) {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
+async function openOverlay(t: TestContext, prepare?: (device: Device) => NodeJS.ProcessEnv) {
+  const { device, outside, page } = await openApp(t, prepare)
   outside.on(MODEL, chat(['A week in May.']))
-  const device = new Device(t)
-  device.signIn()
-  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
-  device.launch([], { ...environment, ...prepare(device) })
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
   return { device, outside, page, field: page.getByRole('textbox', { name: 'Message' }) }
 }
 

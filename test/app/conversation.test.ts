@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { chat, startOutside } from '../fakes/outside.ts'
+import { chat } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { findWindow } from './app-window.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -14,14 +14,7 @@ const MODEL = 'POST api.openai.com/v1/chat/completions'
 const CODE = 'const a = b.Then\n\nif (a--b) run("1.5")'
 
 test('an answer is readable while it is written, and all of it is there again after a restart', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
-  const app = device.launch([], environment)
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { app, launch, outside, page } = await openApp(t)
   const composer = page.locator('textarea')
 
   const answer = [
@@ -53,7 +46,7 @@ test('an answer is readable while it is written, and all of it is there again af
   await page.reload()
   assert.equal(await reopen(page), said)
   await app.terminate('SIGKILL')
-  const second = device.launch([], environment)
+  const second = launch()
   const restarted = await findWindow(t, '/')
   assert.equal(await reopen(restarted), said)
 
@@ -67,21 +60,14 @@ test('an answer is readable while it is written, and all of it is there again af
   await restarted.keyboard.press('Enter')
   await restarted.getByText('It all began').waitFor()
   await second.terminate()
-  device.launch([], environment)
+  launch()
   const third = await findWindow(t, '/')
   await pickConversation(third) // its beginning is too far from the view to be drawn
   await third.getByText('Interrupted before the answer was complete.').waitFor()
 })
 
 test('after an edit and a return to the earlier wording, a restart changes nothing, neither here nor for the model', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
-  const app = device.launch([], environment)
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { app, launch, outside, page } = await openApp(t)
   const answers = async (write: () => Promise<void>, answer: string) => {
     outside.on(MODEL, chat([answer]))
     await write()
@@ -105,7 +91,7 @@ test('after an edit and a return to the earlier wording, a restart changes nothi
   assert.equal(said, 'What is pi? 1/2 A figure. How large? Above three.')
   await app.terminate()
 
-  device.launch([], environment)
+  launch()
   const restarted = await findWindow(t, '/')
   await pickConversation(restarted)
   await restarted.getByText('Above three.').waitFor()
@@ -154,13 +140,7 @@ const GREEDY_WIDGET = `\`\`\`tarvio-widget
 \`\`\``
 
 test('a widget speaks for the user only when they press its buttons, and never gets what they type elsewhere', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { outside, page } = await openApp(t)
   const { promise: endsAfter, resolve: endAnswer } = Promise.withResolvers<void>()
   outside.on(MODEL, chat([GREEDY_WIDGET], { endsAfter }), chat(['By mouse.']), chat(['By keyboard.']))
   const composer = page.locator('textarea')

@@ -8,8 +8,9 @@ import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, type ChatStep, chat, json, startOutside } from '../fakes/outside.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { findWindow } from './app-window.ts'
 import { Device, TARVIO } from './device.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -43,17 +44,8 @@ const model: Answer = (call, response) => {
 }
 
 test('pictures, speech and a film are made in the chat, seen and heard there, and lie as files', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
-  const app = device.launch([], environment)
-  const page = await findWindow(t, '/')
-  await page.evaluate(async () => {
-    await tarvio.addProviderKey('user-openai', 'sk-test')
-    await tarvio.addProviderKey('user-google', 'AIza-test')
-  })
+  const { app, device, launch, outside, page } = await openApp(t)
+  await page.evaluate(() => tarvio.addProviderKey('user-google', 'AIza-test'))
   const picture = (background: string) =>
     sharp({ create: { width: 300, height: 200, channels: 3, background } })
       .png()
@@ -102,7 +94,7 @@ test('pictures, speech and a film are made in the chat, seen and heard there, an
   ])
 
   await app.terminate()
-  device.launch([], environment)
+  launch()
   const reopened = await findWindow(t, '/')
   await reopened.getByRole('button', { name: 'Resume a previous session' }).click()
   await reopened.getByText('Draw a fox').first().click()

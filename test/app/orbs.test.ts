@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { type Answer, chat, startOutside } from '../fakes/outside.ts'
+import { type Answer, chat } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { findWindow } from './app-window.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -45,16 +45,8 @@ const model: Answer = (call, response) => {
 }
 
 test('a template becomes an orb that keeps what is entered, also over a restart', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
+  const { app, launch, outside, page } = await openApp(t)
   outside.on('POST api.openai.com/v1/chat/completions', model)
-  const device = new Device(t)
-  device.signIn()
-  const launch = () =>
-    device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
-  const app = launch()
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
 
   await page.getByRole('button', { name: 'Menu', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Orbs' }).click()

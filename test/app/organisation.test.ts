@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { type Answer, chat, startOutside } from '../fakes/outside.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { type Answer, chat } from '../fakes/outside.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -26,14 +25,8 @@ const model: Answer = (call, response) => {
 }
 
 test('the chat staffs a department of a new account, whose work passes the seats above it', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
+  const { outside, page } = await openApp(t)
   outside.on('POST api.openai.com/v1/chat/completions', model)
-  const device = new Device(t)
-  device.signIn()
-  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
   const use = (tool: string, args: object) =>
     page.evaluate(
       (prompt) => tarvio.prompt('tab', crypto.randomUUID(), { prompt, model: 'gpt-5.4' }),

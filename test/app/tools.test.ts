@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { chat, startOutside } from '../fakes/outside.ts'
+import { chat } from '../fakes/outside.ts'
 import { strict } from '../fakes/strict-history.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
-import { Device } from './device.ts'
+import { openApp } from './open-app.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -14,13 +13,7 @@ const MODEL = 'POST api.openai.com/v1/chat/completions'
 const run = (command: string) => ({ name: 'execute_command', args: { command } })
 
 test('tools tell what they do while they run, fold away when the answer comes, and open again with their results', async (t) => {
-  const outside = await startOutside()
-  t.after(() => outside.stop())
-  const device = new Device(t)
-  device.signIn()
-  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
-  const page = await findWindow(t, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const { outside, page } = await openApp(t)
   outside.on(MODEL, strict(chat([run('echo first'), run('sleep 1; echo second')])), strict(chat(['Both are done.'])))
 
   await page.getByRole('textbox').fill('Do both')
