@@ -223,7 +223,7 @@ test('an agent that was exported comes with the whole prompt, and what its user 
   const { records } = office.manager
   const role = `Water the roses. ${'Then look again. '.repeat(20)}`.trim()
   const own = await records.createAgent({ name: 'Ada', role })
-  await serveRepository(t, { 'ada.tarvio-agent.json': JSON.stringify(agentSpecs.exportAgentSpec(own.id)) })
+  await serveRepository(t, { 'ada.tarvio-agent.json': `\uFEFF${JSON.stringify(agentSpecs.exportAgentSpec(own.id))}` })
   const options = { token: null, orgId: undefined, onStatus: () => {} }
   const made = await imports.importAgentFromGitHub('github.com/acme/team', options)
   const config = office.manager.getAgentConfig(made.ok ? made.agentId : '')!
@@ -302,10 +302,7 @@ test('a team is found in the way that its repository writes it', async (t) => {
     [{ 'skills/a/SKILL.md': 'A', 'skills/b/SKILL.md': 'B' }, [], ['skills-only-repo']],
     [
       { 'team/ada.tarvio-agent.json': '{"name": "Ada"}', 'bob.tarvio-agent.json': '{' },
-      [
-        'bob-tarvio-agent-json bob bob.tarvio-agent.json ',
-        'team/ada-tarvio-agent-json Ada team/ada.tarvio-agent.json ',
-      ],
+      ['team/ada-tarvio-agent-json Ada team/ada.tarvio-agent.json '],
       ['tarvio-team-inner-malformed:bob.tarvio-agent.json'],
     ],
   ]

@@ -1,6 +1,6 @@
 /** Agents that a repository lists for Tarvio: a team in `tarvio-team.json`, or the one of `tarvio-agent.json`. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { isDeniedPath, topFolderOf } from './agent-paths.ts'
 import { createFoundAgent, describeSkill, type Findings, type FoundAgent } from './found-agent.ts'
 import { readString } from './frontmatter.ts'
@@ -15,13 +15,14 @@ export function findNativeAgents(tree: RepoTree): Findings {
   return tree.has(AGENT_MANIFEST) ? findSingleAgent(tree) : { agents: [], warnings: [] }
 }
 
-/** Those whose files the app has saved. */
+/** Those whose files the app has saved. One that was cut off would make an agent that knows nothing. */
 export function findSavedAgents(tree: RepoTree): Findings {
   const warnings: string[] = []
   const agents = tree
     .listFiles('', (path) => path.endsWith(SAVED_AGENT) && !isDeniedPath(path))
-    .map((path) => {
+    .flatMap((path) => {
       const data = readMemberManifest(tree, path, warnings)
+      if (Object.keys(data).length === 0) return []
       const name = readString(data, 'name') ?? path.split('/').at(-1)!.slice(0, -SAVED_AGENT.length)
       const description = readString(data, 'description') ?? `Imported from ${path}`
       return { ...createFoundAgent(path, 'native-manifest', { name, description, data }), manifestPath: path }
@@ -110,7 +111,7 @@ function withSkills(tree: RepoTree, agent: FoundAgent): FoundAgent {
 function readJson(tree: RepoTree, path: string): unknown {
   const text = tree.readContent(path)
   try {
-    return JSON.parse(isText(text) ? text.replace(/^\uFEFF/, '') : text)
+    return JSON.parse(text)
   } catch {
     return undefined
   }

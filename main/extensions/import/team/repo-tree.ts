@@ -2,6 +2,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { encodingOf } from '../../../../window-bridge/text-encoding.ts'
 import { type AgentFrontmatter, parseFrontmatter } from './frontmatter.ts'
 
 const SKIPPED_FOLDERS = ['node_modules', '__pycache__', 'dist', 'build', '.git']
@@ -78,7 +79,8 @@ export class RepoTree {
         this.warnings.push(`oversized-file:${path}:${size}`)
         return null
       }
-      const text = await readFile(join(rootDir, path), 'utf8')
+      const bytes = await readFile(join(rootDir, path))
+      const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
       if (/\.md$/i.test(path)) this.#headers.set(path, parseFrontmatter(text))
       return text
     } catch (error) {
