@@ -1,6 +1,6 @@
 /** Lets an agent wait until somebody has answered in a channel. */
 import type { AgentBusEvent } from '../../../window-bridge/agent-events.ts'
-import { type AuthorKind, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import { type ChannelMessage, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import { isAgentInChannel } from '../agent-membership.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import type { AgentEventBus } from '../events/agent-event-bus.ts'
@@ -19,15 +19,7 @@ export type ChannelWaitPredicate = {
   excludeAuthorId?: string | undefined
 }
 
-export type AwaitedMessage = {
-  id: string
-  channelId: string
-  authorKind: AuthorKind
-  authorId: string
-  body: string
-  createdAt: number
-  parentMessageId: string | null
-}
+export type AwaitedMessage = Omit<ChannelMessage, 'editedAt'>
 
 export type ChannelWaitResult =
   { ok: true; messages: AwaitedMessage[] } | { ok: false; reason: 'timeout'; matched: AwaitedMessage[] }

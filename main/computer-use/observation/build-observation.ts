@@ -1,28 +1,14 @@
-import type { DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
-import type { BrowserContext, CuaObservation, ObservationFingerprint } from './observation.ts'
+import type { CuaObservation, ObservationFingerprint } from './observation.ts'
 import { hashOf, shortHash } from './short-hash.ts'
 import { buildWorkspaceSnapshot, MAX_WORKSPACE_WINDOWS } from './window-workspace.ts'
 
 /** What was read of the desktop for one turn. */
-export type ObservationInput = {
-  timestamp?: number
-  screen: { width: number; height: number }
-  targetDisplay: DisplayGeometry | null
-  frontmostApp: string | null
-  a11yText: string
-  a11yNodeCount: number
-  a11yParseOk: boolean
-  a11yAppName: string | null
-  a11yTreeHash: string
-  screenshotDataUrl: string | null
-  isScreenshotNew: boolean
-  activeWindow: WindowInfo | null
-  /** From front to back. */
-  visibleWindows: WindowInfo[]
-  browser: BrowserContext | null
-  /** Of the turn before. */
-  previousObservation: CuaObservation | null
-}
+export type ObservationInput = Pick<CuaObservation, 'screen' | 'targetDisplay' | 'frontmostApp' | 'browser'> &
+  Omit<CuaObservation['desktop'], 'workspace'> & {
+    timestamp?: number
+    /** Of the turn before. */
+    previousObservation: CuaObservation | null
+  }
 
 /** Puts together what was read, and says how it differs from the turn before. */
 export function buildCuaObservation(input: ObservationInput): CuaObservation {

@@ -93,6 +93,7 @@ export type CuaObservation = {
     /** It was taken for this observation, and not for an earlier one. */
     isScreenshotNew: boolean
     activeWindow: WindowInfo | null
+    /** From front to back. */
     visibleWindows: WindowInfo[]
     workspace: WorkspaceSnapshot | null
   }
