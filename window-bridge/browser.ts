@@ -80,7 +80,10 @@ export type BridgeErrorCode =
 /** How the extension's bridge tells a page that it has no answer. */
 export type BridgeErrorRecord = { error: string; code: BridgeErrorCode }
 
-/** What an agent does in its browser, or the main chat, which is called "mcp-agent" here. */
+/** The main chat is no agent. Its browser goes by this name. */
+export const MAIN_CHAT_BROWSER_AGENT_ID = 'mcp-agent'
+
+/** What an agent does in its browser, or the main chat. */
 export type BrowserActivityUpdate = {
   agentId: string
   runId: string

@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppHost, Launch } from '../../desktop/desktop-shell.ts'
 import { readWayToWeb } from '../../desktop/user-proxy.ts'
+import { MAIN_CHAT_BROWSER_AGENT_ID } from '../../window-bridge/browser.ts'
 import type { GeminiMcpCheck, GeminiMcpSnippet } from '../../window-bridge/cli-sessions.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseCommentedJson } from '../files/commented-json.ts'
@@ -17,7 +18,7 @@ export type CuaAgentIdentity = {
   /** It answers a message from a phone or a team chat. */
   answersOutside?: true
 }
-export const MAIN_CHAT_MCP_IDENTITY: CuaAgentIdentity = { agentId: 'mcp-agent', agentName: 'MCP Agent' }
+export const MAIN_CHAT_MCP_IDENTITY: CuaAgentIdentity = { agentId: MAIN_CHAT_BROWSER_AGENT_ID, agentName: 'MCP Agent' }
 export const OUTSIDE_MCP_IDENTITY: CuaAgentIdentity = { ...MAIN_CHAT_MCP_IDENTITY, answersOutside: true }
 
 export const TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES = [

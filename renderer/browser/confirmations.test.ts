@@ -5,6 +5,7 @@ import { createConfirmations, reasonLabel } from './confirmations.ts'
 
 test('each request is asked once, and stays until its answer has arrived', async () => {
   let ask = (_request: BrowserConfirmationRequest) => {}
+  let tell = (_agents: object[]) => {}
   let fails = true
   const answers: unknown[] = []
   const answer = async (given: object) => {
@@ -19,6 +20,10 @@ test('each request is asked once, and stays until its answer has arrived', async
     },
     issueBrowserConfirmationToken: answer,
     cancelBrowserConfirmation: answer,
+    onAgentStatusUpdate(run) {
+      tell = run as typeof tell
+      return () => {}
+    },
   })
   const request = { agentId: 'ada', targetFingerprint: 'b', actionType: 'click', reason: 'purchase', signals: [] }
   ask(request as never)
@@ -36,5 +41,15 @@ test('each request is asked once, and stays until its answer has arrived', async
     { ...action, actionType: 'click', reason: 'purchase' },
     { ...action, actionType: 'press_enter', reason: 'User cancelled the confirmation request.' },
   ])
+
+  ask({ ...request, agentId: 'mcp-agent' } as never)
+  ask(request as never)
+  tell([{ id: 'ada', status: 'idle' }])
+  assert.equal(getState().waiting.length, 2)
+  tell([{ id: 'ada', status: 'stopped' }])
+  assert.deepEqual(
+    getState().waiting.map(({ agentId }) => agentId),
+    ['mcp-agent'],
+  )
   assert.equal(reasonLabel('submit_authenticated_form'), 'Submit Authenticated Form')
 })

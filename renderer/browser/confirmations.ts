@@ -1,6 +1,7 @@
 /** Agents that want to buy, pay or delete something in their browsers. The user answers them one by one. */
 import { create } from 'zustand'
-import type { BrowserConfirmationRequest } from '../../window-bridge/browser.ts'
+import type { AgentsBridge } from '../../window-bridge/agents-bridge.ts'
+import { type BrowserConfirmationRequest, MAIN_CHAT_BROWSER_AGENT_ID } from '../../window-bridge/browser.ts'
 import type { BrowserBridge } from '../../window-bridge/browser-bridge.ts'
 import { settle } from '../../window-bridge/result.ts'
 
@@ -15,7 +16,8 @@ type Confirmations = {
 type Bridge = Pick<
   BrowserBridge,
   'onBrowserConfirmationRequired' | 'issueBrowserConfirmationToken' | 'cancelBrowserConfirmation'
->
+> &
+  Pick<AgentsBridge, 'onAgentStatusUpdate'>
 
 export function createConfirmations(bridge: Bridge) {
   const useConfirmations = create<Confirmations>((set, get) => ({
@@ -32,13 +34,23 @@ export function createConfirmations(bridge: Bridge) {
           ? bridge.issueBrowserConfirmationToken({ ...action, reason })
           : bridge.cancelBrowserConfirmation({ ...action, reason: CANCELLED }),
       )
-      set(({ waiting }) => ({ isBusy: false, waiting: answered.ok ? waiting.slice(1) : waiting }))
+      set(({ waiting }) => ({
+        isBusy: false,
+        waiting: answered.ok ? waiting.filter((other) => other !== request) : waiting,
+      }))
     },
   }))
 
   bridge.onBrowserConfirmationRequired((request) => {
     const isKnown = useConfirmations.getState().waiting.some((waiting) => keyOf(waiting) === keyOf(request))
     if (!isKnown) useConfirmations.setState(({ waiting }) => ({ waiting: [...waiting, request] }))
+  })
+  // One that was stopped or deleted does not try again, whatever the answer.
+  bridge.onAgentStatusUpdate((agents) => {
+    const isOpen = ({ agentId }: BrowserConfirmationRequest) =>
+      agentId === MAIN_CHAT_BROWSER_AGENT_ID || agents.some(({ id, status }) => id === agentId && status !== 'stopped')
+    const { waiting } = useConfirmations.getState()
+    if (!waiting.every(isOpen)) useConfirmations.setState({ waiting: waiting.filter(isOpen) })
   })
   return useConfirmations
 }

@@ -1,12 +1,11 @@
 /** Keeps what browsers do for agents and the main chat, run by run. The chat card, which is always there, sees to it. */
 import { useEffect } from 'react'
+import { MAIN_CHAT_BROWSER_AGENT_ID } from '../../../window-bridge/browser.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
 import { isRunning } from '../../agents/agent-health.ts'
 import type { BrowserCard, ChatState } from '../../channels/chat-store.ts'
 import { useAgentFeedStore, useChatStore } from '../../stores.ts'
 
-/** The main chat is no agent. Its browser goes by this name. */
-const MAIN_CHAT_BROWSER_AGENT_ID = 'mcp-agent'
 const STALE_AFTER_MS = 12_000
 const STALE_CHECK_MS = 2_000
 
