@@ -5,6 +5,7 @@ import { useAgentsPage } from '../agents-page-context.ts'
 import { mergeRoleAndGoal } from './agent-drafts.ts'
 import { FrequencySection } from './frequency-section.tsx'
 import { ModelSelect } from './model-select.tsx'
+import { affordableRuns } from './schedule/affordable-runs.ts'
 import { WorkingFolderMenu } from './working-folder-menu.tsx'
 import './agent-property-editor.css'
 
@@ -16,6 +17,7 @@ export function AgentPropertyEditor({ agent }: { agent: AgentStatusRow }) {
   const { useDrafts } = useAgentsPage()
   const name = useDrafts(({ drafts }) => drafts[id]?.name)
   const prompt = useDrafts(({ drafts }) => drafts[id]?.promptToFollow)
+  const runs = affordableRuns(agent)
   const { edit, loadCustomApis } = useDrafts.getState()
   useEffect(() => {
     const load = () => void loadCustomApis()
@@ -49,6 +51,8 @@ export function AgentPropertyEditor({ agent }: { agent: AgentStatusRow }) {
       <p>Runs your own model account — Tarvio doesn't charge for agent runs.</p>
       <p>
         Used today: {agent.tokensToday.toLocaleString()} of {agent.tokenBudget.toLocaleString()} tokens.
+        {runs &&
+          ` That is enough for about ${runs === 1 ? 'one run' : `${runs} runs`} a day, and its schedule wants more. Ask Tarvio in the chat to raise the limit.`}
       </p>
       <hr />
       <p>This agent can use any connector you've authenticated. Manage them on the global Connectors page.</p>

@@ -151,11 +151,11 @@ function createTrigger(type: string, given: unknown, setting: ToolSetting) {
 /** What the agent has to know, or do, for the trigger to work. */
 function noteOnTrigger(type: string, path: string, agentId: string): string {
   if (type === 'webhook') {
-    return `\nA program on this computer starts a run with a POST to ${getWebhookUrlForAgent(agentId)}, with the bearer token that the user has given Tarvio at its start in TARVIO_LOCAL_AGENT_HTTP_TOKEN. One of less than 32 characters does not count.`
+    return `\nA program on this computer starts a run with a POST to ${getWebhookUrlForAgent(agentId)}, with the bearer token that the user has given Tarvio at its start in TARVIO_LOCAL_AGENT_HTTP_TOKEN. One of less than 32 characters does not count. The same text twice within 15 minutes starts one run, unless each request has its own Idempotency-Key header.`
   }
   const place = path.replace(/^~(?=$|\/)/, () => homedir())
   return type === 'file_watch' && !existsSync(place)
-    ? `\nThere is nothing at ${path}, so it is not watched. Create it, then set the trigger up anew.`
+    ? `\nThere is nothing at ${path} yet. It is watched as soon as it is there.`
     : ''
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { affordableRuns } from './affordable-runs.ts'
 import { CADENCE_OPTIONS, cronFromBuilder, cronToBuilder, defaultBuilderForKind, nextRunText } from './cadence.ts'
 import { scheduleInWords } from './schedule-words.ts'
 
@@ -69,4 +70,11 @@ test('a schedule reads as words', () => {
       'by the schedule 0 9 1 1 *',
     ],
   )
+})
+
+test('an agent whose budget ends before its schedule does says so', () => {
+  const runsOf = (schedule: string, tokenBudget: number) =>
+    affordableRuns({ schedule, tokenBudget, adapterType: 'openai_inprocess' })
+  const agents = [runsOf('*/30 * * * *', 20_000), runsOf('0 */6 * * *', 90_000), runsOf('0 */6 * * *', 120_000)]
+  assert.deepEqual([...agents, runsOf('0 9 * * *', 20_000)], [1, 3, null, null])
 })
