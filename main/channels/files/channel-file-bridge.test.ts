@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { docx } from '../../../test/fakes/documents.ts'
 import type { ChannelFileChange } from '../../../window-bridge/channel-files.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { createChannelStores } from '../channel-fixture.ts'
@@ -103,6 +104,20 @@ for (const { rule, bytes, maxBytes, result } of texts) {
     assert.partialDeepStrictEqual(await bridge.readFolderEntry({ ...inFolder, subPath: 'plan.txt', maxBytes }), result)
   })
 }
+
+test('agents read the text of a Word file, and nobody writes over it', async (t) => {
+  const { bridge, linkPath, inFolder } = openChannel(t)
+  const file = { ...inFolder, subPath: 'offer.docx' }
+  const document = docx('Twelve roses')
+  writeFileSync(join(linkPath, 'offer.docx'), document)
+  assert.partialDeepStrictEqual(await bridge.readFolderEntry({ ...file, maxBytes: 6 }), {
+    content: 'Twelve',
+    truncated: true,
+  })
+  assert.partialDeepStrictEqual(await bridge.readFolderEntry({ ...file, agentId: 'user' }), { error: BINARY })
+  assert.equal((await bridge.writeFolderEntry({ ...file, content: 'Ten roses' })).ok, false)
+  assert.deepEqual(readFileSync(join(linkPath, 'offer.docx')), document)
+})
 
 test('a named pipe, a huge log and a missing file keep nobody waiting', async (t) => {
   const { bridge, linkPath, inFolder } = openChannel(t)

@@ -17,12 +17,13 @@ import { USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { cutText } from '../../cut-text.ts'
+import { isDocument } from '../../files/document-text.ts'
 import { readFileVersion } from '../../files/file-version.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import { isInside, resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
 import type { ChannelFileStore } from './channel-file-store.ts'
-import { readFileText } from './channel-file-text.ts'
+import { readDocument, readFileText } from './channel-file-text.ts'
 import type { ChannelFolders } from './channel-folders.ts'
 import { extensionOf, requireRegularFile, SKIPPED_FOLDERS, writtenOf } from './file-facts.ts'
 import { KnownVersions } from './known-versions.ts'
@@ -32,6 +33,9 @@ const MAX_NAME_LENGTH = 200
 const MAX_EXTENSION_LENGTH = 32
 const CHANGED_MEANWHILE =
   'Somebody has changed this file since you read it, and nothing was written. Read it again, and work your changes into what it says now.'
+/** An agent reads its text, and would replace the whole document by that. */
+const DOCUMENT_KEPT =
+  'A PDF or Word file can only be read here, and nothing was written. Attach a new text file instead.'
 
 type Member = { agentId: string; channelId: string }
 type Written = { size: number; modifiedAt: number }
@@ -234,9 +238,11 @@ export class ChannelFileBridge {
   }
 
   async #read({ agentId, maxBytes }: Member & { maxBytes?: number }, path: string): Promise<ChannelFileText> {
+    const isAgent = agentId !== USER_MEMBER_ID
+    if (isAgent && isDocument(path)) return readDocument(path, maxBytes)
     const version = readFileVersion(path)
     const text = await readFileText(path, maxBytes)
-    if (agentId !== USER_MEMBER_ID) this.#knownVersions.note(agentId, path, version)
+    if (isAgent) this.#knownVersions.note(agentId, path, version)
     return text
   }
 
@@ -250,6 +256,7 @@ export class ChannelFileBridge {
     const existing = statSync(path, { throwIfNoEntry: false })
     if (existing) requireRegularFile(existing)
     const isAgent = agentId !== USER_MEMBER_ID
+    if (existing && isDocument(path)) throw new Error(DOCUMENT_KEPT)
     if (isAgent && existing && this.#knownVersions.isOutdated(agentId, path)) throw new Error(CHANGED_MEANWHILE)
     writeFileAtomically(path, content)
     if (isAgent) this.#knownVersions.note(agentId, path)
