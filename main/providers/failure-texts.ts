@@ -147,6 +147,10 @@ function providerDisplayName(providerId: string): string {
 export const NO_PROVIDER_TEXT =
   'No connected AI provider found. Connect Claude, ChatGPT, Gemini, or Ollama in Settings.'
 
+export const NO_MODEL_FOR_ORBS_TEXT =
+  'Orbs are written by a chat model, and not on a Claude, ChatGPT or Gemini plan. Add an API key, or get a free local ' +
+  'model in the model menu.'
+
 /** Why no provider can serve a model, with a sentence for the user. */
 export type ProviderDiagnosis = {
   kind: 'none' | 'rate_limited' | 'auth_failed'

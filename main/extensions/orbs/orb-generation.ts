@@ -6,17 +6,16 @@ import { parseJsonReply } from '../../model-text/json-reply.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForLongAnswer, roomForShortAnswer } from '../../providers/completions/short-answer.ts'
-import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
+import { ModelUnavailableError, NO_MODEL_FOR_ORBS_TEXT, toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import { type ParsedOrb, parseGeneratedOrb } from './orb-manifest.ts'
 import { ORB_CREATOR_PROMPT, ORB_DESIGN_PROMPT } from './orb-prompts.ts'
 
-const FALLBACK_MODEL = 'claude-sonnet-4-6'
 const DESIGN_TOKENS = 1_200
 const ORB_TOKENS = 8_000
 
 type Dependencies = {
-  providerManager: Pick<ProviderManager, 'getClient'>
+  providerManager: Pick<ProviderManager, 'getDefaultModel'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   logError: (message: string, error: unknown) => void
 }
@@ -84,7 +83,8 @@ export class OrbGeneration {
     limit: (model: string) => number,
     options: object = {},
   ): Promise<string> {
-    const model = this.#dependencies.providerManager.getClient()?.model ?? FALLBACK_MODEL
+    const model = this.#dependencies.providerManager.getDefaultModel()
+    if (!model) throw new ModelUnavailableError(NO_MODEL_FOR_ORBS_TEXT)
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       model,
       messages: [{ role: 'system', content: system }, ...conversation],

@@ -280,7 +280,7 @@ test('an orb that is asked for again is written once, until its order ends', asy
   const signals: AbortSignal[] = []
   const orb = JSON.stringify({ manifest: createOrbManifest(), panel_html: 'tarvio.db.exec', icon_svg: '' })
   const generation = new OrbGeneration({
-    providerManager: { getClient: () => null },
+    providerManager: { getDefaultModel: () => 'gpt-5.4' },
     completionTransport: {
       async resilientCompletion({ signal }) {
         signals.push(signal!)

@@ -8,10 +8,16 @@ import { modelChoice, useAvailableModels, useCliAccounts, useSessionStore } from
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
+type Missing = 'model' | 'key'
+
 const TEXTS = {
   model: {
     title: 'Connect a model to start',
     hint: 'Paste an API key, or open the menu below for your Claude, Gemini or ChatGPT plan and for free local models.',
+  },
+  orb: {
+    title: 'Connect a model to build orbs',
+    hint: 'Paste an API key, or get a free local model in the menu below. Your plans cannot write orbs.',
   },
   key: { title: 'Your API key was refused', hint: 'Add the API again with a valid key, or switch to another model.' },
 }
@@ -21,10 +27,11 @@ const TEXTS = {
  * the card so that they see it.
  */
 export function FirstModel() {
-  const [missing, setMissing] = useState<keyof typeof TEXTS>()
+  const [missing, setMissing] = useState<Missing>()
   const [isAddingApi, setAddingApi] = useState(false)
   const models = useAvailableModels((state) => state.models)
   const isCliChosen = useSessionStore((state) => cliOfMode(state.chatMode) !== undefined)
+  const isBuilding = useSessionStore((state) => state.chatMode === 'build')
   /** One of them may be about to answer. */
   const areClisKnown = useCliAccounts((state) => state.checked)
   const preferredModel = useSessionStore((state) => state.preferredModel)
@@ -52,7 +59,7 @@ export function FirstModel() {
       {isMissing && (
         <EmptyState
           icon={icons.model}
-          {...TEXTS[missing]}
+          {...TEXTS[missing === 'model' && isBuilding ? 'orb' : missing]}
           action={
             <Button kind="primary" onClick={() => setAddingApi(true)}>
               Add API
@@ -65,7 +72,7 @@ export function FirstModel() {
   )
 }
 
-function whatIsMissing(served: ProviderModel[], preferredModel: string | null): keyof typeof TEXTS | undefined {
+function whatIsMissing(served: ProviderModel[], preferredModel: string | null): Missing | undefined {
   const chatModels = served.filter(({ model }) => isChatPickerKind(classifyModelKind(model)))
   if (!chatModels.length) return 'model'
   const preferred = chatModels.filter(({ model }) => model === preferredModel)
