@@ -27,8 +27,16 @@ export type InboundMessage = {
   /** Of an earlier message that this one answers to. */
   repliedTo?: string
   files: InboundFile[]
+  /** The messages that it was sent as, where they are several, such as a long text that the phone has cut. */
+  parts?: MessagePart[]
   /** Set when the person has changed or deleted a message that they sent earlier. */
   change?: 'edited' | 'deleted'
+}
+
+export type MessagePart = Pick<InboundMessage, 'sourceId' | 'text'>
+
+export function joinParts(parts: MessagePart[]): string {
+  return parts.flatMap(({ text }) => text || []).join('\n')
 }
 
 /** What others have written or recorded and the person passes on is no order of theirs. */

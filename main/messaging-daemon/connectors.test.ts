@@ -98,12 +98,17 @@ test('a place, a contact, the words of others and what a message replies to are 
 
 test('a long text that the phone has cut into several Telegram messages is one, and what is written later is not', () => {
   const texts = ['x'.repeat(4_096), 'y'.repeat(4_000), 'Sum it up', 'Thanks']
-  const read = (dates: number[], ids = [1, 2, 3, 4]) => {
+  const readAll = (dates: number[], ids = [1, 2, 3, 4]) => {
     const place = { from: { id: 7 }, chat: { id: 7, type: 'private' } }
     const messages = texts.map((text, index) => ({ ...place, message_id: ids[index], text, date: dates[index] }))
-    return readTelegramMessages(messages, { id: 1, username: 'bot' }).map(({ text }) => text)
+    return readTelegramMessages(messages, { id: 1, username: 'bot' })
   }
+  const read = (...given: Parameters<typeof readAll>) => readAll(...given).map(({ text }) => text)
   assert.deepEqual(read([1, 1, 2, 2]), [texts.slice(0, 3).join('\n'), 'Thanks'])
+  assert.deepEqual(readAll([1, 1, 60, 60])[0]!.parts, [
+    { sourceId: '1/1', text: texts[0] },
+    { sourceId: '1/2', text: texts[1] },
+  ])
   assert.deepEqual(read([1, 60, 120, 120]), texts)
   assert.deepEqual(read([1, 1, 1, 1], [1, 1, 1, 1]), texts, 'one that was edited again and again')
 })

@@ -54,10 +54,14 @@ test('what is corrected or deleted before its turn comes is carried out as it st
   phone.write('ada', 'Delete the copy', { sourceId: 'Delete all', change: 'edited' })
   phone.write('ada', '', { sourceId: 'Delete the plan', change: 'deleted' })
   phone.write('ada', '2', { sourceId: '1', change: 'edited' }) // too late
+  const parts = ['Water the roses', 'Cut the tulips'].map((text, part) => ({ sourceId: `part ${part}`, text }))
+  phone.write('ada', parts.map(({ text }) => text).join('\n'), { sourceId: 'part 0', parts })
+  phone.write('ada', 'Water the tulips', { sourceId: 'part 1', change: 'edited' })
+  phone.write('ada', 'Cut the roses', { sourceId: 'part 0', change: 'edited' })
   phone.write('ada', 'Thanks')
   resolve({ ok: true, text: 'Done', model: null })
-  await phone.sent(3)
-  assert.deepEqual(phone.questions, ['1', 'Delete the copy', 'Thanks'])
+  await phone.sent(4)
+  assert.deepEqual(phone.questions, ['1', 'Delete the copy', 'Cut the roses\nWater the tulips', 'Thanks'])
 })
 
 test('what is deleted while the app is at work on it is stopped, and nobody is asked to send it again', async (t) => {

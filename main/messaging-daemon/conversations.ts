@@ -18,7 +18,7 @@ import type {
 import type { ExternalMessageEnvelope } from '../messaging/daemon-contract.ts'
 import type { Accounts } from './accounts.ts'
 import type { BridgeClient } from './bridge-client.ts'
-import { BusyError, type Connector, FinalError, type InboundMessage } from './connector.ts'
+import { BusyError, type Connector, FinalError, type InboundMessage, joinParts, type MessagePart } from './connector.ts'
 import type { Downloads } from './downloads.ts'
 import { nameOfFile, readOutgoingFile } from './outgoing-file.ts'
 import { createRetryTimes, pause } from './pause.ts'
@@ -51,7 +51,7 @@ type Dependencies = {
 
 type Invitation = NonNullable<Admission['invitation']>
 /** What `media_json` holds of a message that came in. */
-type Stored = Pick<InboundMessage, 'sentAt' | 'repliedTo' | 'files'> & {
+type Stored = Pick<InboundMessage, 'sentAt' | 'repliedTo' | 'files' | 'parts'> & {
   peer: NonNullable<ExternalMessageEnvelope['peer']>
 }
 
@@ -86,11 +86,12 @@ export class Conversations {
     const { isAdmitted, invitation } = peers.admit(account, message)
     if (invitation) void this.#invite(account.id, connector, message.threadKey, invitation)
     if (!isAdmitted) return
-    const { sourceId, threadKey, person, group, text, sentAt, repliedTo, files } = message
+    const { sourceId, threadKey, person, group, text, sentAt, repliedTo, files, parts } = message
     // In a group, whoever answers has to know who is speaking.
     const displayName = [person.name, group?.name].filter(Boolean).join(' in ')
     const peer = { isGroup: group !== null, ...(displayName && { displayName }) }
-    const stored: Stored = { files, peer, ...(sentAt && { sentAt }), ...(repliedTo && { repliedTo }) }
+    const more = { ...(sentAt && { sentAt }), ...(repliedTo && { repliedTo }), ...(parts && { parts }) }
+    const stored: Stored = { files, peer, ...more }
     const isNew = store.insertNewMessage({
       ...newMessage(account.id, threadKey, sourceId, now()),
       peerId: person.id,
@@ -102,12 +103,27 @@ export class Conversations {
   }
 
   /** What is edited too late has been read already. What is deleted is also stopped. */
-  #change(accountId: string, { threadKey, sourceId, text, change }: InboundMessage): void {
-    const { store, now } = this.#dependencies
-    const { id } = newMessage(accountId, threadKey, sourceId, now())
-    store.changeWaitingMessage(id, change === 'deleted' ? null : text)
-    if (change !== 'deleted') return
+  #change(accountId: string, { threadKey, sourceId, text, change, parts }: InboundMessage): void {
+    if (change === 'edited') {
+      for (const part of parts ?? [{ sourceId, text }]) this.#edit(accountId, threadKey, part)
+      return
+    }
+    const id = idOf(accountId, threadKey, sourceId)
+    this.#dependencies.store.changeWaitingMessage(id, null)
     for (const [asked, work] of this.#asked) if (asked.id === id) work.abort()
+  }
+
+  /** It may be a part of a longer message, whose others stay as they are. */
+  #edit(accountId: string, threadKey: string, { sourceId, text }: MessagePart) {
+    const { store } = this.#dependencies
+    for (const { id, mediaJson } of store.listMessages(accountId, threadKey)) {
+      const stored: Partial<Stored> = JSON.parse(mediaJson)
+      const part = stored.parts?.find((known) => known.sourceId === sourceId)
+      if (!stored.parts || !part) continue
+      part.text = text
+      return store.changeWaitingMessage(id, joinParts(stored.parts), JSON.stringify(stored))
+    }
+    store.changeWaitingMessage(idOf(accountId, threadKey, sourceId), text)
   }
 
   /** Ends the work on messages of those who may talk no more: they may have told the app to do things on this computer. */
@@ -289,9 +305,13 @@ export class Conversations {
 /** What the services take as one message. */
 const MAX_TEXT_LENGTHS: Record<string, number> = { telegram: 4_096, slack: 4_000, whatsapp: 60_000 }
 
+function idOf(accountId: string, threadKey: string, sourceMessageId: string): string {
+  return `${accountId}:${threadKey}:${sourceMessageId}`
+}
+
 function newMessage(accountId: string, threadKey: string, sourceMessageId: string, receivedAt: number) {
   return {
-    id: `${accountId}:${threadKey}:${sourceMessageId}`,
+    id: idOf(accountId, threadKey, sourceMessageId),
     accountId,
     threadKey,
     sourceMessageId,

@@ -1,6 +1,6 @@
 /** Reads what Telegram hands out as a message. Kinds that say nothing to a model, such as stickers, are left out. */
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
-import { type InboundFile, type InboundMessage, markForwarded } from './connector.ts'
+import { type InboundFile, type InboundMessage, joinParts, markForwarded } from './connector.ts'
 
 export type TelegramBot = { id: number; username: string }
 
@@ -48,7 +48,9 @@ export function readTelegramMessages(messages: unknown[], bot: TelegramBot): Inb
       if (album) albums.set(album, message)
       return [message]
     }
-    first.text = [first.text, message.text].filter(Boolean).join('\n')
+    first.parts ??= [{ sourceId: first.sourceId, text: first.text }]
+    first.parts.push({ sourceId: message.sourceId, text: message.text })
+    first.text = joinParts(first.parts)
     first.files.push(...message.files)
     if (first.group) first.group.isMentioned ||= message.group?.isMentioned === true
     return []

@@ -234,8 +234,12 @@ export class ExternalChannelStore {
   }
 
   /** As its writer has changed it, or null when they have deleted it. What was handed over stays. */
-  changeWaitingMessage(id: string, text: string | null): void {
-    this.#run('UPDATE external_channel_message SET text = ? WHERE id = ? AND brain_run_id IS NULL', text, id)
+  changeWaitingMessage(id: string, text: string | null, mediaJson: string | null = null): void {
+    this.#run(
+      `UPDATE external_channel_message SET text = ?, media_json = coalesce(?, media_json)
+       WHERE id = ? AND brain_run_id IS NULL`,
+      ...[text, mediaJson, id],
+    )
   }
 
   getMessageText(id: string): string | null {
