@@ -26,7 +26,7 @@ const BUTTONS = `<ul><li>Ada <button>Delete</button><li>Bob <button onclick="don
   <script>
     function done(what) { document.title = what }
     const part = document.querySelector('my-part').attachShadow({ mode: 'open' })
-    part.innerHTML = '<p>Deep<button onclick="done(1)">No</button></p><button onclick="done(\\'Part\\')">Inside</button>'
+    part.innerHTML = '<p>Deep<button onclick="done(1)">No</button></p><b onclick="done(\\'Night\\')" style="cursor: pointer">16</b><button onclick="done(\\'Part\\')">Inside</button>'
   </script>`
 const PAGES: Record<string, string> = {
   '/fields': FIELDS,
@@ -116,6 +116,7 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     ['Off', /disabled/],
     ['Hidden', /not found/],
     ['Inside', /^Part$/],
+    ['16', /^Night$/],
     ['Framed', /^Frame$/],
     ['Drawn', /^Drawing$/],
     ['15', /^Day$/],

@@ -32,8 +32,6 @@ const GUARDED_REQUESTS = [
 ]
 /** While an element holds the pointer, as in a 3D view, every click would go to it, and Escape does not free it here. */
 const KEEP_POINTER_FREE_SCRIPT = `document.addEventListener('pointerlockchange', () => document.exitPointerLock())`
-/** Deeper ones are seldom needed and make large pages slow. */
-const AX_TREE_DEPTH = 15
 
 /** The page did not answer in time. */
 export class PageTimeoutError extends Error {}
@@ -282,7 +280,7 @@ export class BrowserTab {
       throw error
     })
     await this.#accessibility
-    return (await this.call('Accessibility.getFullAXTree', { depth: AX_TREE_DEPTH })).nodes
+    return (await this.call('Accessibility.getFullAXTree')).nodes
   }
 
   async getViewport(): Promise<Viewport> {

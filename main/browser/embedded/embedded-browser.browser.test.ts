@@ -93,6 +93,10 @@ const PAGES: Record<string, string> = {
   '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
     <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>
     <form><input placeholder="City" required><button>Next</button></form>`,
+  '/part': `<title>Part</title>${'<ul><li>'.repeat(20)}<button onclick="document.title = 'deep'">Deep</button>${'</ul>'.repeat(20)}
+    <x-day></x-day><script>customElements.define('x-day', class extends HTMLElement { connectedCallback() {
+      this.attachShadow({ mode: 'open' }).innerHTML = '<b style="cursor: pointer" onclick="document.title = innerText">16 May</b>'
+    } })</script>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
     <button onclick="document.querySelector('input').click()">Attach</button><input type="file" hidden>`,
@@ -375,6 +379,12 @@ test('fields without a label, plain editors and what only looks like a button ca
   assert.equal(await evaluate('document.querySelector("input").value + note.innerText'), 'ShoesDear Bob')
   const stopped = await act('click', await indexOf('Next'))
   assert.match(String(stopped.data), /does not take what stands in "City": \w/, 'the browser tells its user so')
+})
+
+test('what lies deep in lists, or in a component, can be pressed, too', async () => {
+  await open('/part')
+  assert.equal((await act('click', await indexOf('Deep'))).pageTitle, 'deep')
+  assert.equal((await act('click', await indexOf('16 May'))).pageTitle, '16 May')
 })
 
 test('a button that pulses without end can be clicked', async () => {

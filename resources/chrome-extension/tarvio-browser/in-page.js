@@ -37,12 +37,15 @@
   const findPressable = () => {
     const giveUpAt = performance.now() + 200
     const hasWords = ({ childNodes }) => [...childNodes].some(({ nodeType, data }) => nodeType === 3 && data.trim())
-    return findEverywhere('body :not(svg, svg *)').filter(
+    const isUsable = (element) =>
+      element.closest(`${INTERACTIVE},${CLICKABLE}`) ??
+      (element.getRootNode().host && isUsable(element.getRootNode().host))
+    return findEverywhere(':not(html, head, head *, body, svg, svg *)').filter(
       (element) =>
         performance.now() < giveUpAt &&
         (element.childElementCount === 0 || element.firstElementChild.localName === 'svg' || hasWords(element)) &&
         getComputedStyle(element).cursor === 'pointer' &&
-        !element.closest(`${INTERACTIVE},${CLICKABLE}`),
+        !isUsable(element),
     )
   }
 

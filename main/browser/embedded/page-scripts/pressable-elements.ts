@@ -13,13 +13,19 @@ export const PRESSABLE_ELEMENTS_SCRIPT = `(() => {
   const hasOwnText = ({ childNodes }) => [...childNodes].some(({ nodeType, data }) => nodeType === 3 && data.trim())
   const isInnermost = (element) =>
     element.childElementCount === 0 || element.firstElementChild.localName === 'svg' || hasOwnText(element)
-  for (const element of document.body?.querySelectorAll(':not(svg, svg *)') ?? []) {
+  const inComponents = (root) => [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ? elementsIn(shadowRoot) : [])
+  const elementsIn = (root) => [...root.querySelectorAll(':not(svg, svg *)'), ...inComponents(root)]
+  const isUsable = (element) => {
+    const { host } = element.getRootNode()
+    return element.closest(${JSON.stringify(USABLE)}) !== null || (host !== undefined && isUsable(host))
+  }
+  for (const element of document.body ? elementsIn(document.body) : []) {
     if (found.length === 100 || performance.now() > giveUpAt) break
     if (!isInnermost(element)) continue
     const { top, left, bottom, right, width, height } = element.getBoundingClientRect()
     const isInView = width > 0 && height > 0 && bottom > 0 && right > 0 && top < innerHeight && left < innerWidth
     if (!isInView || getComputedStyle(element).cursor !== 'pointer') continue
-    if (!element.closest(${JSON.stringify(USABLE)})) found.push(element)
+    if (!isUsable(element)) found.push(element)
   }
   return found
 })()`
