@@ -38,10 +38,15 @@ test("an agent and its changes reach the user's other computer, also those made 
   assert.deepEqual([arrived!.model, arrived!.promptToFollow], [made!.model, made!.promptToFollow])
   await app.page.evaluate(change, { name: 'Bobby' })
   await until(() => inCloud()?.name === 'Bobby')
+  await app.page.evaluate((id) => tarvio.stopAgent(id), arrived!.id)
+  await until(() => `${inCloud()?.config}`.includes('"isStopped":true'))
   await app.close()
 
   app = await open(t, first, service.base)
-  await until(async () => (await app.page.evaluate(() => tarvio.listAgents()))[0]!.name === 'Bobby')
+  await until(async () => {
+    const [bob] = await app.page.evaluate(() => tarvio.listAgents())
+    return bob!.name === 'Bobby' && bob!.status === 'stopped'
+  })
   await app.close()
   app = await open(t, first, 'http://127.0.0.1:9') // nobody listens there
   await app.page.evaluate(change, { name: 'Robert' })

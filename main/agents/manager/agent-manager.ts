@@ -94,7 +94,7 @@ export class AgentManager {
         runTasks.runAgentTask(agent, ...run).finally(() => this.waits.endAllOf(agent.config.id)),
       startTriggers: (agent) => {
         this.#lifecycle.startTriggers(agent)
-        this.records.saveForAllDevices(agent)
+        if (!agent.isQuiet) this.records.saveForAllDevices(agent)
       },
       ensureReviewRequestMadeDecision: async (agent, job, result) =>
         agentDeliveries.ensureReviewRequestMadeDecision(agent.config.id, job, result),
