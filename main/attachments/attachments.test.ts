@@ -173,6 +173,7 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
   { what: 'what Excel calls Unicode text', name: 'b.txt', content: Buffer.from('\ufeffé\t1', 'utf16le'), text: 'é\t1' },
   { what: 'an older list of Excel', name: 'old.csv', content: Buffer.from('Müller;1', 'latin1'), text: 'Müller;1' },
   { what: 'an empty file', name: 'empty.txt', content: '', text: '' },
+  { what: 'a text without an ending', name: 'Dockerfile', content: 'FROM node', text: 'FROM node' },
   { what: 'a kind that nobody reads', name: 'a.rtf', content: 'text', text: null },
 ]
 test('documents give their text, whatever they claim to be', async () => {

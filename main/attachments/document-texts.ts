@@ -14,11 +14,6 @@ const MAX_TEXT_LENGTH = 8_000
 const MAX_TEXT_BYTES = MAX_TEXT_LENGTH * 4
 const KNOWN_TEXTS = 200
 
-const TEXT_ENDINGS = [
-  ...['.txt', '.md', '.csv', '.json', '.xml', '.yaml', '.yml', '.toml', '.ini', '.log', '.sh', '.py', '.js', '.ts'],
-  ...['.jsx', '.tsx', '.html', '.css', '.sql', '.rb', '.go', '.rs', '.java', '.c', '.cpp', '.h', '.swift'],
-]
-
 /** For documents that our own reader finds no text in: the user's Python may have a library that does. */
 type Fallback = { name: string; script: string; timeoutMs: number }
 const PDF_FALLBACK: Fallback = {
@@ -98,7 +93,7 @@ export class DocumentTexts {
   async #readNow(path: string): Promise<string | null> {
     const ending = extname(path).toLowerCase()
     if (isDocument(path)) return this.#extract(path, ending === '.pdf' ? PDF_FALLBACK : DOCX_FALLBACK)
-    if (!TEXT_ENDINGS.includes(ending)) return null
+    if (ending === '.rtf') return null // the beginning of such a file says how its letters look
     const text = (await Array.fromAsync(readTextChunks(path, { end: MAX_TEXT_BYTES }))).join('')
     return text.includes('\0') ? null : markCut(text, MAX_TEXT_LENGTH) // whatever the file is called, no text holds that
   }

@@ -52,7 +52,8 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
   const place = placeOf(inOneLine(file))
   const hint = place && `${place}\n@${path}\n${adviceOn(file)}`
   if (isFolder(file) && hint) return { hint }
-  const text = (await answerOf(tarvio.extractFileText(file.path))) ?? ''
+  const answer = await answerOf(tarvio.extractFileText(file.path))
+  const text = answer ?? ''
   if (reader === 'cli') {
     const block = text
       ? `[Attached file: ${name} (path: ${path})]\n<file_content>\n${withoutClosingTag('file_content', text)}\n</file_content>`
@@ -63,7 +64,7 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
     const document: PromptAttachment = { type: 'document', name, mimeType, extractedText: text }
     return { document, hint: IS_CUT.test(text) ? hint : place } // it may be asked for the rest, or to change the file
   }
-  return { hint, ignored: `'${name}' could not be read` }
+  return { hint, ignored: `'${name}' ${answer === '' ? 'is empty' : 'could not be read'}` }
 }
 
 /** Whoever has sent a file has named it, and behind a line break the name would speak as the user. */
