@@ -165,7 +165,11 @@ test('an agent is made from a spec, in its department, and its export tells the 
 
 test('an agent comes from a repository with its skills, and its schedule waits for the user', async (t) => {
   const outside = await serveRepository(t, {
-    'tarvio-agent.json': JSON.stringify({ name: 'Gar\n dener', schedule: 'daily', systemPrompt: 'Water.' }),
+    'tarvio-agent.json': JSON.stringify({
+      name: `Gar\n dener${'!'.repeat(90_000)}`,
+      schedule: 'daily',
+      systemPrompt: 'Water.',
+    }),
     'skills/Prune/SKILL.md': '# Prune\nCut in winter',
     'docs/sops/Spring.md': 'Sow',
     'node_modules/x/SKILL.md': 'No',
@@ -175,7 +179,8 @@ test('an agent comes from a repository with its skills, and its schedule waits f
   const onStatus = ({ state }: GitHubImportStatus) => void states.push(state)
   const options = { token: 'ghp_secret', orgId: undefined, onStatus }
   const made = await imports.importAgentFromGitHub('https://github.com/acme/team', options)
-  assert.partialDeepStrictEqual(made, { ok: true, agentName: 'Gar dener', skillCount: 1, sopCount: 1, warnings: [] })
+  assert.partialDeepStrictEqual(made, { ok: true, skillCount: 1, sopCount: 1, warnings: [] })
+  assert.match(made.ok ? made.agentName : '', /^Gar dener!{80,90}…$/) // it stands in the prompts of others
   const id = made.ok ? made.agentId : ''
   assert.equal(office.manager.getAgentConfig(id)?.status, 'stopped')
   assert.ok(office.exists(id, 'skills/prune.md') && office.exists(id, 'sops/spring.md'))

@@ -10,6 +10,8 @@ import { isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import type { GitHubRepoRef } from './github-address.ts'
 
+/** The name stands in the prompts of all colleagues. */
+const MAX_NAME_LENGTH = 100
 const MAX_DESCRIPTION_LENGTH = 280
 const MAX_ROLE_LENGTH = 120
 const DEFAULT_DAILY_TOKENS = 100_000
@@ -36,7 +38,7 @@ export function synthesizeExportedConfig({ repo: { owner, repo }, skills, sops, 
   const prompt = given['format'] === AGENT_SPEC_FORMAT ? text('role') : ''
   return {
     format: AGENT_SPEC_FORMAT,
-    name: text('name') || repo,
+    name: shorten(text('name') || repo, MAX_NAME_LENGTH),
     description: shorten(
       text('description') || ofSkill || `Imported from github.com/${owner}/${repo}`,
       MAX_DESCRIPTION_LENGTH,
