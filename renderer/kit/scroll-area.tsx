@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef, WheelEvent } from 'react'
+import type { ComponentPropsWithRef, PointerEvent, WheelEvent } from 'react'
 import { stillMark } from './overlay-marks.ts'
 import './scroll-area.css'
 
@@ -32,6 +32,7 @@ export function ScrollArea({ axis = 'vertical', hideBar, className = '', ...rest
       data-axis={axis}
       data-bar={!hideBar}
       onWheel={hideBar ? scrollSideways : undefined}
+      onPointerUp={hideBar ? showNeighbour : undefined}
       {...stillMark}
       {...rest}
     />
@@ -41,4 +42,10 @@ export function ScrollArea({ axis = 'vertical', hideBar, className = '', ...rest
 /** Most mice have one wheel, and without a bar nothing else would lead them to the end of the row. */
 function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>) {
   if (!deltaX) currentTarget.scrollBy({ left: deltaY })
+}
+
+/** Some mice have no wheel: a press on what is half hidden shows it, and a part of the next one. */
+function showNeighbour({ currentTarget, target }: PointerEvent<HTMLElement>) {
+  const pressed = [...currentTarget.children].find((child) => child.contains(target as Node))
+  pressed?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
 }

@@ -18,6 +18,7 @@ export function useTooltip(text: string) {
       onPointerLeave: hide,
       onPointerDown: hide, // or it would lie on the page that the press has opened
       onFocus: (event: SyntheticEvent) => event.currentTarget.matches(':focus-visible') && show(event),
+      onKeyDown: hide, // so does Enter
       onBlur: hide,
     },
     tooltip:
