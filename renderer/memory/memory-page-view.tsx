@@ -49,13 +49,14 @@ function Neighborhood() {
 function MapArea() {
   const area = useRef<HTMLDivElement>(null)
   const size = useSize(area)
+  const pixelRatio = usePixelRatio()
   const loadError = useMemoryPage((state) => state.loadError)
   const isLoaded = useMemoryPage((state) => state.graph !== null)
   return (
     <div ref={area} className="memory-map">
       {loadError !== null && <MapMessage isFailure>Failed to load memory graph: {loadError}</MapMessage>}
       {loadError === null && !isLoaded && <MapMessage>Loading…</MapMessage>}
-      {loadError === null && isLoaded && <GraphMap {...size} />}
+      {loadError === null && isLoaded && <GraphMap key={pixelRatio} {...size} />}
       <SidePanels />
     </div>
   )
@@ -122,4 +123,16 @@ function useSize(element: RefObject<HTMLElement | null>) {
     return () => sizes.disconnect()
   }, [element])
   return size
+}
+
+/** It changes when the window comes to another display. */
+function usePixelRatio(): number {
+  const [ratio, setRatio] = useState(devicePixelRatio)
+  useEffect(() => {
+    const same = matchMedia(`(resolution: ${ratio}dppx)`)
+    const follow = () => setRatio(devicePixelRatio)
+    same.addEventListener('change', follow)
+    return () => same.removeEventListener('change', follow)
+  }, [ratio])
+  return ratio
 }
