@@ -138,9 +138,11 @@ async function ask(address: string, options: RequestInit = {}): Promise<Answer> 
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
   const response = await providerFetch(outsideAddress(address), { ...options, redirect: 'manual', signal })
   const text = await response.text()
-  // Many servers answer with their web site whatever they do not know.
-  if (response.ok && /^\s*</.test(text)) return { status: 404, ok: false, body: null }
-  return { status: response.status, ok: response.ok, body: parseJson(text) }
+  const body = parseJson(text)
+  // Many servers answer what they do not know with their web site, and some with an error that they call a success.
+  const isUnknown = /^\s*</.test(text) || (isRecord(body) && isText(body['error']))
+  if (response.ok && isUnknown) return { status: 404, ok: false, body: null }
+  return { status: response.status, ok: response.ok, body }
 }
 
 /** The ids, in whichever of the usual forms the list comes. */

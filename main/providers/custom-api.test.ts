@@ -162,7 +162,8 @@ test('an endpoint may want the key in another way', async () => {
 test('an address is found with and without its final "/v1", and stored as the chats need it', async () => {
   const app = createApp()
   outside.on('GET v1/models', models('m'))
-  outside.on('GET models', (_call, response) => void response.end('<!doctype html><title>Our web site</title>'))
+  const webSite: Answer = (_call, response) => void response.end('<!doctype html><title>Our web site</title>')
+  outside.on('GET models', webSite, json({ error: 'Unexpected endpoint or method. (GET /models)' }))
   outside.on('POST v1/messages', json({}))
   outside.on('POST v1/v1/messages', missing)
   for (const providerType of ['openai-compatible', 'anthropic-compatible']) {

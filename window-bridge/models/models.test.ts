@@ -40,8 +40,14 @@ test('a model can do what its own row says, else its family, else next to nothin
 
 test('an id names the kind of its model', () => {
   const ids: Record<ModelKind, string[]> = {
-    chat: ['claude-sonnet-4-6', 'gemini-2.5-flash', 'nomic-embed-text', 'o3-mini', 'models/gpt-4o'],
-    embedding: ['text-embedding-3-small', 'models/text-embedding-004', 'voyage', 'mistral-embedding-2'],
+    chat: ['claude-sonnet-4-6', 'gemini-2.5-flash', 'o3-mini', 'models/gpt-4o'],
+    embedding: [
+      'text-embedding-3-small',
+      'models/text-embedding-004',
+      'voyage',
+      'mistral-embedding-2',
+      'nomic-embed-text',
+    ],
     image: ['GPT-IMAGE-1', 'gemini-2.5-flash-image-preview', 'dall-e-3', 'flux', 'imagen-4'],
     video: ['veo-3', 'sora-2', 'wan-video'],
     audio: [
