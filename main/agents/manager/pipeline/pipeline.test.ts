@@ -93,7 +93,7 @@ test('a team goes on by itself after a night without network, key or credit, and
   const attemptsOf = (source: 'cron' | 'direct', error: string) =>
     [1, 2, 3, 4, 5].find((attempt) => !shouldRetryRun(source, attempt, error))
   const attempts = [attemptsOf('cron', reasons[0]!), attemptsOf('cron', '503'), attemptsOf('direct', reasons[0]!)]
-  assert.deepEqual(attempts, [5, 2, 1])
+  assert.deepEqual([...attempts, attemptsOf('cron', '413: Adjust your input and try again')], [5, 2, 1, 1])
 })
 
 test('what several write to an agent that is at work is read in one run', async (t) => {

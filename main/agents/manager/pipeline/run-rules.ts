@@ -43,6 +43,8 @@ const PASSING_ERRORS = [
   'overloaded',
   'try again',
 ]
+/** Services ask to "adjust your input and try again". */
+const TOO_LONG = /^413\b/
 const MAX_RETRY_DELAY_MS = 5_000
 
 /** A computer that was just woken or switched on finds its network only after a while. */
@@ -76,6 +78,7 @@ export function shouldRetryRun(source: RunSource, attemptCount: number, error: s
 }
 
 function isRetryableError(error: string): boolean {
+  if (TOO_LONG.test(error)) return false
   const text = error.toLowerCase()
   return PASSING_ERRORS.some((part) => text.includes(part))
 }

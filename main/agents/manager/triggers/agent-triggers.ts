@@ -2,6 +2,7 @@
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentActiveTaskStore, ChannelStore } from '../../../channels/index.ts'
+import { markCut } from '../../../cut-text.ts'
 import { plainFailure } from '../../../plain-failure.ts'
 import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
 import { getTimeZone } from '../../../time-zone.ts'
@@ -29,6 +30,8 @@ import { answerWebhookRequest, WEBHOOK_PORT } from './webhook-requests.ts'
 
 const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
+/** Other programs send whole exports. No model takes them in, and after three failures the agent would rest. */
+const MAX_TASK_LENGTH = 100_000
 /** So many runs for new files are asked for before the app does something else. */
 const MAX_FILE_RUNS_AT_ONCE = 100
 
@@ -253,7 +256,7 @@ export class AgentTriggers {
   #run(agentId: string, task: string, options: RunJobOptions, failure: string) {
     const { agentManager, log } = this.#dependencies
     agentManager
-      .executeAgent(agentId, task, options)
+      .executeAgent(agentId, markCut(task, MAX_TASK_LENGTH), options)
       .catch((error) => log(`${failure} ${agentId}: ${errorMessage(error)}`))
   }
 
