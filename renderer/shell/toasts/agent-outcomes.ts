@@ -52,11 +52,14 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
     }
 
     bridge.onAgentStatusUpdate((agents) => {
-      const ended = agents.filter(({ id, lastRunFinishedAt, lastRunStatus, lastRunSource = '' }) => {
+      const ended = agents.filter(({ id, status, lastRunFinishedAt, lastRunStatus, lastRunSource = '' }) => {
         const hasEnded = endings.has(id) && endings.get(id) !== lastRunFinishedAt
         endings.set(id, lastRunFinishedAt)
+        const hasSpentBudget = lastRunStatus === 'blocked' && status === 'paused'
         const isNews =
-          lastRunStatus === 'completed' ? !QUIET_SOURCES.includes(lastRunSource) : lastRunStatus === 'failed'
+          lastRunStatus === 'completed'
+            ? !QUIET_SOURCES.includes(lastRunSource)
+            : lastRunStatus === 'failed' || hasSpentBudget
         return hasEnded && isNews
       })
       if (ended.length === 0) return
@@ -71,6 +74,6 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
 }
 
 function toOutcome({ id: agentId, name, lastRunStatus, lastOutput }: AgentStatusRow, timestamp: number): AgentOutcome {
-  const hasFailed = lastRunStatus === 'failed'
+  const hasFailed = lastRunStatus !== 'completed'
   return { id: crypto.randomUUID(), agentId, agentName: name, hasFailed, output: stripMd(lastOutput ?? ''), timestamp }
 }

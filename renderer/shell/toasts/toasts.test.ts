@@ -31,16 +31,22 @@ test('agents that have ended their work are named for a while, one after the oth
   t.after(() => mock.timers.reset())
   const link = new FakePageLink()
   const store = createAgentOutcomes({ bridge: createTarvioBridge(link), now: Date.now })
-  const tell = (...runs: [at?: number, status?: string, source?: string][]) =>
+  const tell = (...runs: [at?: number, status?: string, source?: string, agentStatus?: string][]) =>
     link.push(
       'tarvio:agent-status-update',
-      runs.map(([lastRunFinishedAt, lastRunStatus, lastRunSource], id) => {
-        return { id: `${id}`, name: `Agent ${id}`, status: 'idle', lastRunFinishedAt, lastRunStatus, lastRunSource }
+      runs.map(([lastRunFinishedAt, lastRunStatus, lastRunSource, status = 'idle'], id) => {
+        return { id: `${id}`, name: `Agent ${id}`, status, lastRunFinishedAt, lastRunStatus, lastRunSource }
       }),
     )
   const named = () => store.getState().outcomes.map(({ agentName, hasFailed }) => `${agentName} ${hasFailed}`)
   tell([], [1, 'completed'], [1, 'completed'], [], [])
-  tell([2, 'completed'], [2, 'failed'], [1, 'completed'], [2, 'blocked'], [2, 'completed', 'review_request'])
+  tell(
+    [2, 'completed'],
+    [2, 'blocked', 'direct', 'paused'],
+    [1, 'completed'],
+    [2, 'blocked'],
+    [2, 'completed', 'review_request'],
+  )
   assert.deepEqual(named(), ['Agent 0 false', 'Agent 1 true'])
   tell([3, 'failed', 'review_request'], [2, 'failed'])
   assert.deepEqual(named(), ['Agent 1 true', 'Agent 0 true'])
