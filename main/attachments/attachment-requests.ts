@@ -1,4 +1,5 @@
 /** The pages' requests about what a prompt takes along: files that the user chooses, pastes or drops. */
+import { realpath } from 'node:fs/promises'
 import type { FileFilter, SystemHost, WindowHost } from '../../desktop/desktop-shell.ts'
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
 import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
@@ -7,6 +8,7 @@ import type { OverlayWindow } from '../app/overlay/overlay-window.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
+import { resolveFolder } from '../cli/chat/resolve-folder.ts'
 import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { MediaFiles } from '../media/media-files.ts'
 import { describeChosenFile, readPictureFile } from './chosen-files.ts'
@@ -21,7 +23,16 @@ const FILTERS: FileFilter[] = [
 /** They read files by themselves, whatever the model behind them takes. */
 const CODING_CLIS = ['claude-code', 'codex', 'gemini-cli']
 
+/** A model makes them, with whatever program, and links to them in its answer. */
+const DOCUMENT = /\.(?:pdf|docx|xlsx|pptx|odt|ods|odp|csv|tsv|txt|md|png|jpe?g|gif|webp|mp3|wav|m4a|mp4|webm|mov)$/i
+
+/** The system would run other kinds of files, and their links need not come from the user. */
+async function isOnlyShown(path: string): Promise<boolean> {
+  return DOCUMENT.test(await realpath(path).catch(() => ''))
+}
+
 type Dependencies = {
+  homeFolder: string
   system: Pick<SystemHost, 'chooseFiles' | 'chooseFolder' | 'openFile'>
   windows: Pick<WindowHost, 'onFileGiven'>
   overlay: Pick<OverlayWindow, 'mainWindow'>
@@ -96,8 +107,9 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
     const { supportsVision, supportsDocuments } = getModelCapabilities(model ?? '')
     return { supportsVision, supportsDocuments }
   })
-  answer('tarvio:open-file', async (path): Promise<Result> => {
-    if (!mayShow(path) && !traceStore.holds(path)) {
+  answer('tarvio:open-file', async (address): Promise<Result> => {
+    const path = resolveFolder(address, dependencies.homeFolder)
+    if (!mayShow(path) && !traceStore.holds(path) && !(await isOnlyShown(path))) {
       return { ok: false, error: 'file-not-approved' }
     }
     const error = await system.openFile(path)

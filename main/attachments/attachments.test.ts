@@ -41,6 +41,7 @@ beforeEach(() => {
   documentTexts = new DocumentTexts({ pickedPaths, programs, log })
   answerAttachmentRequests(pageCalls.answer, {
     ...shell,
+    homeFolder: folder,
     overlay: { mainWindow: window },
     pickedPaths,
     documentTexts,
@@ -71,9 +72,14 @@ test('what was made for the user can be seen and opened for good', async () => {
   const program = addFile('tarvio/videos/fox.desktop')
   const link = join(folder, 'tarvio/videos/key.mp4')
   symlinkSync(addFile('key.mp4'), link)
-  const answers = await Promise.all([film, program, link].map((path) => ask('tarvio:open-file', path)))
+  addFile('sales.xlsx')
+  const disguised = join(folder, 'sales.pdf')
+  symlinkSync(program, disguised)
+  const paths = [film, '~/sales.xlsx', program, disguised, '~/none.pdf']
+  const answers = await Promise.all(paths.map((path) => ask('tarvio:open-file', path)))
   const refused = { ok: false, error: 'file-not-approved' }
-  assert.deepEqual(answers, [{ ok: true }, refused, refused])
+  assert.deepEqual(answers, [{ ok: true }, { ok: true }, refused, refused, refused])
+  assert.equal(await ask('dori:read-image-as-dataurl', link), null)
 })
 
 test('chosen files come in their order, pictures with their data as long as they are not too large', async () => {
@@ -96,7 +102,7 @@ test('chosen files come in their order, pictures with their data as long as they
 })
 
 test('pages reach only what their user has given them, and for ten minutes', async () => {
-  const [text, picture] = [addFile('a.txt', 'text'), addFile('a.png', 'png')]
+  const [text, picture] = [addFile('a.py', 'text'), addFile('a.png', 'png')]
   const link = join(folder, 'link.png')
   symlinkSync(picture, link)
   const answers = async () => [

@@ -73,6 +73,7 @@ export function serveChatPages(services: ChatPages): void {
   answerRuntimeInfo(pageCalls.answerWindow, { ...dependencies, ...device, appVersion: app.version, logMain })
   answerAttachmentRequests(answer, {
     ...dependencies,
+    ...device,
     system,
     windows,
     pastedImages: new PastedImages(Date.now),

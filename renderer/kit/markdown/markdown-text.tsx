@@ -61,8 +61,11 @@ function drawPreformatted(node: Element | undefined, drawCode: DrawCode): ReactN
   return drawCode({ language: language || undefined, code: source })
 }
 
-/** Pictures may be part of the text itself. */
-const allowPictures: UrlTransform = (url, attribute) => (attribute === 'src' ? url : defaultUrlTransform(url))
+const PLACE_ON_DISK = /^(?:file:\/\/|sandbox:)(?=\/)/
+
+/** Pictures may be part of the text itself. Models name files in several ways. */
+const transformAddress: UrlTransform = (url, attribute) =>
+  attribute === 'src' ? url : defaultUrlTransform(url.replace(PLACE_ON_DISK, ''))
 
 type Plugin = NonNullable<Options['remarkPlugins']>[number]
 /** A single tilde stands in "3~5 days", and a single dollar sign is an amount of money. */
@@ -70,7 +73,7 @@ const GFM: Plugin = [remarkGfm, { singleTilde: false }]
 const MATH: Plugin = [remarkMath, { singleDollarTextMath: false }]
 
 const RENDERING: Options = {
-  urlTransform: allowPictures,
+  urlTransform: transformAddress,
 }
 
 const DIRECTED = new Set(['ul', 'ol', 'blockquote', 'table'])
