@@ -41,6 +41,7 @@ export class PageLeftError extends Error {}
 export class DownloadError extends Error {}
 
 type Frame = { id: string; parentId?: string; loaderId: string }
+type FrameTree = { frame: Frame; childFrames?: FrameTree[] }
 type PausedRequest = { requestId: string; request: { url: string } }
 type HistoryEntry = { id: number; url: string; title: string }
 export type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
@@ -280,7 +281,25 @@ export class BrowserTab {
       throw error
     })
     await this.#accessibility
-    return (await this.call('Accessibility.getFullAXTree')).nodes
+    const [nodes, { frameTree }] = await Promise.all([this.#readTree(), this.call('Page.getFrameTree')])
+    for (const { id } of framesWithin(frameTree)) {
+      const found = await Promise.all([this.call('DOM.getFrameOwner', { frameId: id }), this.#readTree(id)]).catch(
+        () => null,
+      )
+      if (found) nodes.push(...joinTree(nodes, found[0].backendNodeId, found[1])) // else it has gone meanwhile
+    }
+    return nodes
+  }
+
+  async #readTree(frameId?: string): Promise<AxNode[]> {
+    return (await this.call('Accessibility.getFullAXTree', frameId ? { frameId } : {})).nodes
+  }
+
+  /** Whether a click there goes to the page itself, and into none of its frames. */
+  async isOutsideFrames({ x, y }: { x: number; y: number }): Promise<boolean> {
+    const { sx, sy } = await this.getViewport()
+    const place = { x: Math.round(x + sx), y: Math.round(y + sy), ignorePointerEventsNone: true }
+    return (await this.call('DOM.getNodeForLocation', place)).frameId === this.#mainFrameId
   }
 
   async getViewport(): Promise<Viewport> {
@@ -481,6 +500,21 @@ export class BrowserTab {
     this.#page.devtools.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
     return promise.finally(() => clearTimeout(timer))
   }
+}
+
+/** Those of other sites are not among them. */
+function framesWithin({ childFrames = [] }: FrameTree): Frame[] {
+  return childFrames.flatMap((child) => [child.frame, ...framesWithin(child)])
+}
+
+/** What a frame holds stands below its element. Nothing where that is hidden. */
+function joinTree(nodes: AxNode[], ownerId: number, inner: AxNode[]): AxNode[] {
+  const owner = nodes.find(({ backendDOMNodeId, ignored }) => backendDOMNodeId === ownerId && !ignored)
+  const root = inner.find(({ parentId }) => !parentId)
+  if (!owner || !root) return []
+  root.parentId = owner.nodeId
+  owner.childIds = [...(owner.childIds ?? []), root.nodeId]
+  return inner
 }
 
 function unwrap({ result, exceptionDetails }: CallResult): unknown {

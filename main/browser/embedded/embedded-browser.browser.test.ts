@@ -93,6 +93,10 @@ const PAGES: Record<string, string> = {
   '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
     <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>
     <form><input placeholder="City" required><button>Next</button></form>`,
+  '/banner': `<title>Banner</title><p style="height: 900px">News</p><iframe src="/consent-form" style="margin: 50px"></iframe>
+    <script>onmessage = ({ data }) => { document.title = data }</script>`,
+  '/consent-form': `<p style="height: 90px">Cookies?</p><input aria-label="Name"><p style="height: 900px"></p>
+    <button onclick="parent.postMessage('accepted ' + document.querySelector('input').value, '*')">Accept all</button>`,
   '/part': `<title>Part</title>${'<ul><li>'.repeat(20)}<button onclick="document.title = 'deep'">Deep</button>${'</ul>'.repeat(20)}
     <x-day></x-day><script>customElements.define('x-day', class extends HTMLElement { connectedCallback() {
       this.attachShadow({ mode: 'open' }).innerHTML = '<b style="cursor: pointer" onclick="document.title = innerText">16 May</b>'
@@ -385,6 +389,17 @@ test('what lies deep in lists, or in a component, can be pressed, too', async ()
   await open('/part')
   assert.equal((await act('click', await indexOf('Deep'))).pageTitle, 'deep')
   assert.equal((await act('click', await indexOf('16 May'))).pageTitle, '16 May')
+})
+
+test('what stands in a frame of the page can be used, but not through what lies above it', async () => {
+  await open('/banner')
+  succeeded(await act('type', { ...(await indexOf('Name')), text: 'Ada' }))
+  assert.equal((await act('click', await indexOf('Accept all'))).pageTitle, 'accepted Ada')
+  await evaluate(
+    `document.body.insertAdjacentHTML('beforeend', '<div style="position: fixed; inset: 0" onclick="document.title = 0">')`,
+  )
+  assert.equal((await act('click', await indexOf('Accept all'))).reason, 'element_obscured')
+  assert.equal(await evaluate('document.title'), 'accepted Ada')
 })
 
 test('a button that pulses without end can be clicked', async () => {

@@ -4,7 +4,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { ActionabilityReason } from './action-result.ts'
 import type { BrowserTab } from './browser-tab.ts'
-import type { TargetEntry } from './element-targets.ts'
+import { getBox, type TargetEntry } from './element-targets.ts'
 import { ACTIONABILITY_CHECK_SCRIPT } from './page-scripts/actionability.ts'
 import { PAGE_SETTLE_SCRIPT } from './page-scripts/settle.ts'
 import { isSwitchedOn } from './switches.ts'
@@ -27,6 +27,8 @@ type Verdict =
   | ({ ok: true } & Place)
   | ({ ok: false; reason: 'not_editable'; isField: boolean } & Place)
   | { ok: false; reason: Exclude<ActionabilityReason, 'not_editable'> }
+/** Where the element begins, as a frame sees it. */
+type InFrame = { cornerInFrame?: Point }
 export type Actionability = { duration_ms: number } & Verdict
 
 /** Tries again until the element can be clicked or typed into, each time scrolled to another place. */
@@ -53,10 +55,33 @@ export async function waitForActionability(
 /** null when the page gave no usable answer. */
 async function check(tab: BrowserTab, backendNodeId: number, ...args: unknown[]): Promise<Verdict | null> {
   try {
-    return (await tab.callOn(backendNodeId, ACTIONABILITY_CHECK_SCRIPT, ...args)) as Verdict
+    const verdict = (await tab.callOn(backendNodeId, ACTIONABILITY_CHECK_SCRIPT, ...args)) as Verdict & InFrame
+    return 'center' in verdict && verdict.cornerInFrame
+      ? await placeInView(tab, backendNodeId, verdict, args[0])
+      : verdict
   } catch (error) {
     return /\bnode\b.* (?:id|found|belong)/i.test(errorMessage(error)) ? { ok: false, reason: 'resolve_failed' } : null
   }
+}
+
+/** A frame counts from its own corner, and does not know what lies above it. */
+async function placeInView(
+  tab: BrowserTab,
+  backendNodeId: number,
+  verdict: Extract<Verdict, Place> & InFrame,
+  intent: unknown,
+): Promise<Verdict | null> {
+  const { cornerInFrame = { x: 0, y: 0 }, ...found } = verdict
+  const corner = await getBox(tab, backendNodeId)
+  if (!corner) return null
+  const center = {
+    x: found.center.x + corner.x - cornerInFrame.x,
+    y: found.center.y + corner.y - cornerInFrame.y,
+  }
+  const isCovered = found.isCovered || (await tab.isOutsideFrames(center))
+  return isCovered && intent === 'click'
+    ? { ok: false, reason: 'not_receiving_pointer' }
+    : { ...found, center, isCovered }
 }
 
 export type Settled = { ok: boolean; reason?: string; duration_ms: number }

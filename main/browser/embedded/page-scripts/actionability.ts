@@ -31,7 +31,7 @@ const CHECK_ELEMENT = `async (element, intent, block, mayPulse) => {
     return false
   }
   // Many menus close, and long lists are drawn anew, as soon as anything is scrolled.
-  const isInReach = isWithin(hitAt(centerOf(element.getBoundingClientRect())), element)
+  const isInReach = window === top && isWithin(hitAt(centerOf(element.getBoundingClientRect())), element)
   if (!isInReach) try { element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' }) } catch {}
   const style = getComputedStyle(element)
   if (style.visibility === 'hidden' || style.display === 'none') return no('not_visible')
@@ -94,5 +94,6 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block, mayPul
   const isHidden = ['not_visible', 'not_receiving_pointer'].includes(verdict.reason)
   const label = intent === 'click' && isHidden && /^(?:checkbox|radio)$/.test(this.type) && !this.disabled && this.labels?.[0]
   const other = label ? await check(label, intent, block, mayPulse) : verdict
-  return other.ok ? other : verdict
+  const { x, y } = this.getBoundingClientRect()
+  return { ...(other.ok ? other : verdict), ...(window !== top && { cornerInFrame: { x, y } }) }
 }`

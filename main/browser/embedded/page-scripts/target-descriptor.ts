@@ -71,7 +71,8 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
   }
   const wordsOf = (node) => tidy(node.textContent || node.value)
   const isOnly = ['button', 'a', 'input'].includes(tagName) && wordsOf(element) !== '' &&
-    element.getRootNode() === document && // each card of a shop may be a component with a "Buy now" of its own
+    // Each card of a shop may be a component, or a frame, with a "Buy now" of its own.
+    element.getRootNode() === document && window === top &&
     [...document.querySelectorAll('button, a, input')].filter((other) => wordsOf(other) === wordsOf(element)).length === 1
   const form = element.closest('form')
   return {
