@@ -13,6 +13,7 @@ const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = 
   [{ promptToFollow: '  ' }, ['promptToFollow'], { role: 'Sings', promptToFollow: '  ' }],
   [{ promptToFollow: 'Sings. An opera', goal: 'An opera' }, ['goal', 'promptToFollow', 'role'], { goal: 'An opera' }],
   [{ promptToFollow: 'Dances' }, ['promptToFollow', 'role', 'goal'], { role: 'Dances', goal: 'Dances' }],
+  [{ role: 'Paints' }, ['role', 'goal'], { goal: 'Paints', promptToFollow: 'Paints' }],
   [
     { schedule: '0 9 * * *', triggers: [CRON, COMPLETION] },
     ['schedule', 'triggers'],

@@ -32,7 +32,7 @@ export function applyAgentPatch(
   if (parent && parent !== config.parentAgentId && wouldCreateAgentCycle(config.id, parent, agents)) {
     throw new Error(CYCLE_ERROR)
   }
-  const earlierPrompt = config.promptToFollow ?? ''
+  const before = { ...config }
   const changed: string[] = []
   const set = <Field extends keyof AgentConfig>(field: Field, value: AgentConfig[Field] | undefined, name = field) => {
     if (value === undefined || value === config[field]) return
@@ -43,12 +43,8 @@ export function applyAgentPatch(
   set('goal', patch.goal)
   set('promptToFollow', patch.promptToFollow)
   const newPrompt = changed.includes('promptToFollow') && patch.role === undefined && patch.promptToFollow?.trim()
-  if (newPrompt) {
-    set('role', newPrompt)
-    const goal = config.goal?.trim()
-    // Whoever replaces the prompt in which the goal stood replaces the goal.
-    if (goal && earlierPrompt.includes(goal) && !newPrompt.includes(goal) && !patch.goal) set('goal', newPrompt)
-  }
+  if (newPrompt) set('role', newPrompt)
+  if (changed.includes('role') && patch.goal === undefined && isGoalReplaced(before, config)) set('goal', config.role)
   set('model', patch.model)
   set('adapterType', patch.adapterType)
   if (patch.schedule !== undefined && changeSchedule(config, patch.schedule, now)) changed.push('schedule')
@@ -75,6 +71,13 @@ export function applyAgentPatch(
   }
   set('frequencyMode', patch.frequencyMode)
   return changed
+}
+
+/** It said no more than the role, or stood in the prompt that the user has replaced. */
+function isGoalReplaced({ role, goal, promptToFollow = '' }: AgentConfig, now: AgentConfig): boolean {
+  const text = goal?.trim()
+  if (!text || text === role?.trim()) return Boolean(text)
+  return promptToFollow !== now.promptToFollow && promptToFollow.includes(text) && !now.role.includes(text)
 }
 
 function changeSchedule(config: AgentConfig, schedule: string, now: number): boolean {
