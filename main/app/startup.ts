@@ -30,6 +30,7 @@ const MCP_RECONNECT_MS = 300_000
 const MCP_FIRST_RECONNECT_MS = 30_000
 const OLLAMA_PROBE_MS = 60_000
 const BUDGET_RESET_MS = 3_600_000
+const QUEUES_LOOK_MS = 600_000
 /** The user's shell may hang. A scheduled run that fails without the proxy of a slower one is tried again. */
 const MAX_AGENTS_WAIT_FOR_PROXY_MS = 20_000
 const ACCESSIBILITY_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'
@@ -177,6 +178,7 @@ function startAgents(
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
   )
+  repeat(QUEUES_LOOK_MS, () => attempt('[agents] queues not resumed', () => services.agentManager.resumeQueues()))
   const proxyIsLate = timers.setTimeout(MAX_AGENTS_WAIT_FOR_PROXY_MS, undefined, { ref: false })
   const modelsReachable = Promise.all([keysUnlocked, Promise.race([proxyKnown, proxyIsLate])])
   attempt('[agents] not loaded', () => services.agentManager.loadAll(modelsReachable)).then(() =>

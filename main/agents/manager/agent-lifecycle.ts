@@ -131,9 +131,15 @@ export class AgentLifecycle {
   }
 
   #resumeWork() {
-    const { agents, pipeline } = this.#dependencies
+    const { pipeline } = this.#dependencies
     pipeline.waitsForModels = false
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
+    this.resumeQueues()
+  }
+
+  /** What waited for the next day's budget, too. */
+  resumeQueues() {
+    const { agents, pipeline } = this.#dependencies
     for (const agent of agents) {
       // One that was paused after failures would fail with all of it again.
       const isHeld = rests(agent) || !agent.hasRuns || agent.refreshStatus() === 'paused'

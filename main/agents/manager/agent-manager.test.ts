@@ -7,6 +7,7 @@ import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
+import { createBudget } from './record/agent-defaults.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
 
 const user: RunJobOptions = { source: 'direct', requestedBy: 'user' }
@@ -511,6 +512,29 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
       { status: 'paused', tokensToday: 9 },
       { status: 'idle', tokensToday: 0 },
     ],
+  )
+})
+
+test('a new file that comes when the budget is spent waits for the next day', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'ok', tokensUsed: 1 }))
+  const lastResetDate = new Date().toISOString().slice(0, 10)
+  office.store({ id: 'ann', budget: { ...createBudget(0, 9), tokensUsedToday: 9, lastResetDate } })
+  const { manager } = office
+  await manager.loadAll()
+  for (const file of ['first', 'second']) {
+    void manager.executeAgent('ann', file, { source: 'file_watch', dedupeKey: file })
+    await nextTurn()
+  }
+  await manager.executeAgent('ann', 'not again', { source: 'cron' })
+  manager.resumeQueues()
+  await nextTurn()
+  assert.equal(office.runs.length, 0)
+  manager.getAgentConfig('ann')!.budget.lastResetDate = '2025-01-01'
+  manager.resumeQueues()
+  while (office.runs.length < 2) await nextTurn()
+  assert.deepEqual(
+    office.runs.map(({ task }) => task),
+    ['first', 'second'],
   )
 })
 

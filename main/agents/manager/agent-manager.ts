@@ -224,6 +224,11 @@ export class AgentManager {
     )
   }
 
+  /** Of agents that rested until their budget was new. */
+  resumeQueues(): void {
+    if (this.ownsRuns) this.#lifecycle.resumeQueues()
+  }
+
   /** Its runs begin once the user has unlocked the keys of the models. */
   waitsForKeys(agent: LoadedAgent): boolean {
     return this.#pipeline.waitsForKeys(agent)

@@ -94,6 +94,12 @@ export class LoadedAgent {
     return config.status
   }
 
+  /** It rests until tomorrow, or until the user gives it more. */
+  get waitsForBudget(): boolean {
+    const { tokensUsedToday, perDayTokens } = this.config.budget
+    return this.refreshStatus() === 'paused' && tokensUsedToday >= perDayTokens
+  }
+
   /** Deleted, or its account is left: nothing of it is written, recorded or delivered any more. */
   get isClosed(): boolean {
     return this.#isClosed

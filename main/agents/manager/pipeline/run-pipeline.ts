@@ -14,7 +14,7 @@ import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
 import { readRunTaskOptions } from './read-run-task-options.ts'
 import type { RunEnd } from './run-ledger.ts'
-import { getRetryDelayMs, isAskedByUser, lacksNetwork, shouldRetryRun, wakesAgent } from './run-rules.ts'
+import { comesOnce, getRetryDelayMs, isAskedByUser, lacksNetwork, shouldRetryRun, wakesAgent } from './run-rules.ts'
 import type { RunTaskOptions } from './run-task-options.ts'
 import { RunWaiters } from './run-waiters.ts'
 import type { RunEndedEvent } from './wake-on-completion.ts'
@@ -70,8 +70,8 @@ export class RunPipeline {
     const agent = agents.require(agentId)
     const status = agent.refreshStatus()
     if (status === 'stopped' || status === 'failed' || status === 'paused') {
-      if (!wakesAgent(options)) return { output: `Agent is ${status}.`, tokensUsed: 0 }
-      this.#wake(agent, options)
+      if (wakesAgent(options)) this.#wake(agent, options)
+      else if (!agent.waitsForBudget || !comesOnce(options)) return { output: `Agent is ${status}.`, tokensUsed: 0 }
     }
     if (agent.isQuiet && (isAskedByUser(options) || (options.source ?? 'direct') === 'direct')) startTriggers(agent)
     const { queue, runState, idempotency } = agent
@@ -82,7 +82,7 @@ export class RunPipeline {
     runState.syncQueueDepth(queue.getQueuedCount())
     const end = this.#waiters.waitForJobCompletion(agent, job.id)
     broadcastStatus(agent)
-    this.processRunQueue(agent)
+    if (agent.config.status !== 'paused') this.processRunQueue(agent)
     return end
   }
 
@@ -260,6 +260,11 @@ export class RunPipeline {
 
   #recordBlocked(agent: LoadedAgent, job: RunJob, reason: string, result: AgentRunResult) {
     const { config, queue, runState } = agent
+    if (reason === OVER_BUDGET && result.tokensUsed === 0 && comesOnce(job)) {
+      queue.putBack(job.id)
+      runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
+      return this.#tellUnfinished(agent, job, reason)
+    }
     queue.markBlocked(job.id, reason, result)
     runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
     this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })

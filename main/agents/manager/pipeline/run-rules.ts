@@ -62,6 +62,11 @@ export function wakesAgent(options: RunJobOptions): boolean {
   return isAskedByUser(options) || rulesOf(options.source).wakes
 }
 
+/** A schedule is due again, and people see that there is no answer. A new file or an order comes once. */
+export function comesOnce({ source }: RunJobOptions): boolean {
+  return source === 'file_watch' || source === 'webhook' || source === 'a2a'
+}
+
 /**
  * Whether the wakes that agents send each other pass this one by. A request to review reaches it all the same; work that was
  * sent back to a paused author waits, or the two would quarrel on at the user's cost.

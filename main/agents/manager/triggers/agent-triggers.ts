@@ -209,10 +209,11 @@ export class AgentTriggers {
     })
     /** Most senders come again later, or show their user that it has failed. */
     const findRefusal = (id: string) => {
-      const status = agentManager.agents.get(id)?.refreshStatus()
-      if (!status) return { status: 404, error: 'Agent not found' }
+      const agent = agentManager.agents.get(id)
+      if (!agent) return { status: 404, error: 'Agent not found' }
+      const status = agent.refreshStatus()
       const rests = status === 'paused' || status === 'stopped' || status === 'failed'
-      return rests ? { status: 503, error: `Agent is ${status}.` } : null
+      return rests && !agent.waitsForBudget ? { status: 503, error: `Agent is ${status}.` } : null
     }
     const onHook = (id: string, request: TriggerRunRequest) =>
       this.#runForEvent(id, request, 'webhook', 'Webhook trigger failed for agent')
