@@ -1,4 +1,4 @@
-import { CopyButton, IconButton, icons } from '../../kit/index.ts'
+import { CopyButton, IconButton, icons, OneLine } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { isBusy } from '../../state/session-tab.ts'
 import { useFeedback, useSessionStore, useSpeech } from '../../stores.ts'
@@ -25,11 +25,19 @@ export function AnswerActions({ messageId, text, canRegenerate }: AnswerActionsP
 
 function SpeakButton({ messageId, text }: Pick<AnswerActionsProps, 'messageId' | 'text'>) {
   const isSpeaking = useSpeech(({ speakingMessageId }) => speakingMessageId === messageId)
+  const failure = useSpeech(({ failure }) => (failure?.messageId === messageId ? failure.reason : null))
   const { speak, stop } = useSpeech.getState()
   return isSpeaking ? (
     <IconButton place="header" active icon={icons.stop} weight="fill" label="Stop speaking" onClick={stop} />
   ) : (
-    <IconButton place="header" icon={icons.speak} label="Read aloud" onClick={() => void speak(messageId, text)} />
+    <>
+      {failure && (
+        <span role="status" className="answer-actions-failure">
+          <OneLine>{failure}</OneLine>
+        </span>
+      )}
+      <IconButton place="header" icon={icons.speak} label="Read aloud" onClick={() => void speak(messageId, text)} />
+    </>
   )
 }
 

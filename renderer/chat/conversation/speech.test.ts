@@ -29,6 +29,7 @@ function createPage() {
   return {
     heard,
     speaking: () => speech.getState().speakingMessageId,
+    failure: () => speech.getState().failure,
     speak: (id: string) => void speech.getState().speak(id, id),
     closeLastTab: () => sessions.setState(({ tabs }) => ({ tabs: tabs.slice(0, -1) })),
     stop: () => speech.getState().stop(),
@@ -76,6 +77,8 @@ test('a speech that comes too late is not heard, and its failure changes nothing
   page.speak('c')
   await page.fail('b')
   assert.deepEqual([page.heard, page.speaking()], [[], 'c'])
+  assert.equal(page.failure(), null)
   await page.fail('c')
   assert.equal(page.speaking(), null)
+  assert.deepEqual(page.failure(), { messageId: 'c', reason: 'no key' })
 })

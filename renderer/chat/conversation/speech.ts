@@ -1,5 +1,6 @@
 /** One message of the page is read aloud at a time. */
 import { create, type StoreApi } from 'zustand'
+import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 
 type Player = Pick<HTMLAudioElement, 'play' | 'pause' | 'addEventListener'>
@@ -12,6 +13,8 @@ type Dependencies = {
 type Speech = {
   /** From the click on, also while the speech is still being made. */
   speakingMessageId: string | null
+  /** Why the last one was not read. */
+  failure: { messageId: string; reason: string } | null
   speak(messageId: string, text: string): Promise<void>
   stop(): void
 }
@@ -24,6 +27,7 @@ export function createSpeech({ bridge, sessions, createPlayer }: Dependencies) {
 
     return {
       speakingMessageId: null,
+      failure: null,
       async speak(messageId, text) {
         get().stop()
         const request = Symbol(messageId)
@@ -39,15 +43,17 @@ export function createSpeech({ bridge, sessions, createPlayer }: Dependencies) {
           currentAudio.addEventListener('ended', end)
           currentAudio.addEventListener('error', end)
           await currentAudio.play()
-        } catch {
-          end() // the button turning back is all that the user needs to know
+        } catch (error) {
+          if (currentRequest !== request) return
+          get().stop()
+          set({ failure: { messageId, reason: errorMessage(error) } })
         }
       },
       stop() {
         currentAudio?.pause()
         currentAudio = undefined
         currentRequest = undefined
-        set({ speakingMessageId: null })
+        set({ speakingMessageId: null, failure: null })
       },
     }
   })
