@@ -47,6 +47,9 @@ test('files that a tool names are shown from the allowed folders only, each once
     { type: 'image', name: 'chart.png', mimeType: 'image/png', path: chart, dataUrl: 'data:image/png;base64,eA==' },
     { type: 'audio', name: 'song.MP3', mimeType: 'audio/mpeg', path: song, dataUrl: 'data:audio/mpeg;base64,eA==' },
   ])
+  for (const command of ['convert a.svg ~/Desktop/chart.png', 'cp a.png "$HOME/Desktop/chart.png"']) {
+    assert.partialDeepStrictEqual(await media.collectMediaAttachments(command), [{ path: chart }])
+  }
   assert.deepEqual(await media.collectMediaAttachments(chart, Date.now() + 60_000), []) // it was there before
 })
 

@@ -35,6 +35,8 @@ const TEMPORARY_FOLDERS = ['/tmp', '/var/folders', '/private/tmp', '/private/var
  * JSON, where an escaped line break would join two paths.
  */
 const PATH_RUNS = /\/[^\s"'`<>()[\]\\]+/g
+/** As commands name it. */
+const HOME = /(?<![\w/.])(?:~|\$HOME|\$\{HOME\})(?=\/)/g
 const UP_TO_LAST_EXTENSION = new RegExp(
   `^/.+(?:${Object.keys(MEDIA_EXTENSION_TYPES).join('|').replaceAll('.', '\\.')})`,
   'i',
@@ -55,7 +57,8 @@ export class MediaInToolOutput {
 
   /** The first media files in the allowed folders that the text names, each once. `since` leaves out those that were there before. */
   async collectMediaAttachments(text: string, since = 0): Promise<MediaAttachment[]> {
-    const paths = extractMediaPaths(text).map((found) => normalize(found))
+    const named = text.replace(HOME, () => this.#dependencies.homeFolder)
+    const paths = extractMediaPaths(named).map((found) => normalize(found))
     return readMediaFiles(
       paths.filter((path) => this.isAllowedMediaPath(path)),
       since,

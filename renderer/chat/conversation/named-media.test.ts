@@ -10,6 +10,7 @@ const addresses = {
   'file:///home/ada/gr%C3%BCn.png': true,
   'sandbox:/home/ada/grün.png': true,
   './grün.png': true,
+  '~/grün.png': true,
   'https://example.com/grün.png': false,
   'n.png': false,
   '/': false,

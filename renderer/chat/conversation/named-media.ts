@@ -24,7 +24,7 @@ export function withoutNamedMedia(media: readonly ToolMedia[], answer: string): 
 
 /** By its whole path or only the end of it. */
 function isNamed({ path }: ToolMedia, address: string): boolean {
-  const name = decode(address).replace(/^(?:file:\/\/|sandbox:)?(?:\.?\/)?/, '')
+  const name = decode(address).replace(/^(?:file:\/\/|sandbox:)?(?:[.~]?\/)?/, '')
   return name !== '' && `/${path}`.endsWith(`/${name}`)
 }
 
