@@ -1,4 +1,5 @@
 import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
+import { isRunning } from '../../../agents/agent-health.ts'
 import { StatusDot } from '../../../kit/index.ts'
 import { AgentAvatar } from '../../agent-avatar.tsx'
 import { RoleBadge } from '../../role-badge.tsx'
@@ -8,7 +9,8 @@ type AgentLinesProps = { agent: AgentStatusRow; avatar: number; glyph: number; d
 
 /** Who the card belongs to, on what the agent runs, and whether it is at work. */
 export function AgentLines({ agent, avatar, glyph, dot, showsRole = false }: AgentLinesProps) {
-  const { id, name, model, status } = agent
+  const { id, name, model } = agent
+  const state = isRunning(agent) ? 'running' : agent.status
   return (
     <>
       <AgentAvatar agentId={id} agentName={name} size={avatar} />
@@ -21,9 +23,9 @@ export function AgentLines({ agent, avatar, glyph, dot, showsRole = false }: Age
           <span>{model}</span>
         </span>
       </span>
-      {(status === 'running' || status === 'failed') && (
-        <span role="img" aria-label={status}>
-          <StatusDot state={status === 'running' ? 'complete' : 'error'} size={dot} />
+      {(state === 'running' || state === 'failed') && (
+        <span role="img" aria-label={state}>
+          <StatusDot state={state === 'running' ? 'complete' : 'error'} size={dot} />
         </span>
       )}
     </>
