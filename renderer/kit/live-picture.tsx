@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { StatusDot } from './status-dot.tsx'
 import './live-picture.css'
 
@@ -17,9 +17,15 @@ type LivePictureProps = {
 
 /** The picture of a page or a screen, as it is now or was then. Its place decides its size. */
 export function LivePicture({ picture, icon, fit = 'filled', live = false, children }: LivePictureProps) {
+  /** Its file may have been cut off by a crash. */
+  const [damaged, setDamaged] = useState<string | null>(null)
   return (
     <span className="kit-live-picture" data-fit={fit}>
-      {picture ? <img src={picture} alt="" draggable={false} /> : icon}
+      {picture && picture !== damaged ? (
+        <img src={picture} alt="" draggable={false} onError={() => setDamaged(picture)} />
+      ) : (
+        icon
+      )}
       {live && (
         <span className="kit-live-picture-sign">
           <StatusDot state="complete" /> LIVE
