@@ -1,6 +1,7 @@
 /** Brings the agents of an account up, ends the work of one of them, deletes one, and lets go of all. */
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { writeContinuityLedger } from '../../memory/agents/index.ts'
 import type { MemoryService } from '../../memory/index.ts'
@@ -11,7 +12,6 @@ import { forgetHired } from './messaging/sub-agents.ts'
 import type { UserInbox } from './messaging/user-inbox.ts'
 import type { UserMessages } from './messaging/user-messages.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
-import type { RunJob } from './queue/run-job.ts'
 import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
 import { loadAgents } from './record/load-agents.ts'
@@ -106,11 +106,9 @@ export class AgentLifecycle {
       this.#startSchedule(agent)
       // Before there are new messages: for those, somebody waits already.
       if (agent.hasRuns) this.#try(`[resume] failed for ${agent.config.id}`, () => userMessages().resume(agent))
-      for (const job of agent.lostRuns) {
-        this.#try(`[agent-continuity] failed for ${agent.config.id}`, () => this.#noteLostRun(agent, job))
-        void pipeline.ensureReviewed(agent, job, null)
-      }
+      for (const job of agent.lostRuns) void pipeline.ensureReviewed(agent, job, null)
     }
+    void this.#noteLostRuns(signal)
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.
     modelsReachable.then(() => {
@@ -118,16 +116,26 @@ export class AgentLifecycle {
     })
   }
 
-  /** The user may ask it to retry what has failed, and a model begins afresh by then. */
-  #noteLostRun({ config, agentDir }: LoadedAgent, { id, task, source, requestedBy, enqueuedAt, attemptCount }: RunJob) {
+  /** The user may ask an agent to retry what has failed, and its model begins afresh by then. */
+  async #noteLostRuns(signal: AbortSignal) {
     const { organisationMemories, memorySync, now } = this.#dependencies.services
-    writeContinuityLedger({
-      ...{ agentDir, agentId: config.id, agentName: config.name, runId: id, task, config, memorySync, now },
-      ...{ source, ...(requestedBy && { requestedBy }), startedAt: enqueuedAt, status: 'failed' },
-      output:
-        attemptCount > 0 ? 'Cut off when the app ended. A part of it may be done.' : 'Not begun when the app ended.',
-      memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
-    })
+    for (const { config, agentDir, lostRuns } of [...this.#dependencies.agents]) {
+      for (const { id: runId, task, source, requestedBy, enqueuedAt, attemptCount } of lostRuns) {
+        await nextTurn() // each takes a while, and hundreds may have been at work
+        if (signal.aborted) return
+        this.#try(`[agent-continuity] failed for ${config.id}`, () =>
+          writeContinuityLedger({
+            ...{ agentDir, agentId: config.id, agentName: config.name, config, memorySync, now },
+            ...{ runId, task, source, ...(requestedBy && { requestedBy }), startedAt: enqueuedAt, status: 'failed' },
+            output:
+              attemptCount > 0
+                ? 'Cut off when the app ended. A part of it may be done.'
+                : 'Not begun when the app ended.',
+            memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
+          }),
+        )
+      }
+    }
   }
 
   #resumeWork() {

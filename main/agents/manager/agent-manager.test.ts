@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, cpSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -319,6 +329,7 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
   assert.partialDeepStrictEqual(office.read('ran', 'run-queue.json').jobs, [
     { status: 'blocked', error: 'Cleared after crash recovery' },
   ])
+  await settled(() => existsSync(office.locate('ran', 'memory/continuity-ledger.md')))
   const notes = readFileSync(office.locate('ran', 'memory/continuity-ledger.md'), 'utf8')
   assert.match(notes, /Status: failed\s+Task \/ trigger:\s+x\s/, 'the agent knows what it may be asked to retry')
   assert.partialDeepStrictEqual(office.manager.listAgents(), [
