@@ -66,14 +66,31 @@ const OPENAI_STYLE_HOSTS = {
 type Tier = (provider: ProviderEntry, named: string | undefined) => MediaProviderSelection | null
 
 const TIERS: Record<MediaKind, Tier[]> = {
-  image: [builtinOpenAi('image'), builtinGoogle('image'), ownEndpoint('image'), ownGoogle('image'), replicateKey],
-  edit: [builtinOpenAi('edit'), builtinGoogle('edit'), ownEndpoint('edit'), ownGoogle('edit')],
+  image: [
+    builtinOpenAi('image'),
+    builtinGoogle('image'),
+    ownEndpoint('image'),
+    ownGoogle('image'),
+    replicateKey,
+    openAiKey('image'),
+    googleKey('image'),
+  ],
+  edit: [
+    builtinOpenAi('edit'),
+    builtinGoogle('edit'),
+    ownEndpoint('edit'),
+    ownGoogle('edit'),
+    openAiKey('edit'),
+    googleKey('edit'),
+  ],
   speech: [
     builtinOpenAi('speech'),
     builtinGoogle('speech'),
     elevenLabs('speech'),
     ownEndpoint('speech'),
     ownGoogle('speech'),
+    openAiKey('speech'),
+    googleKey('speech'),
   ],
   transcription: [
     builtinOpenAi('transcription'),
@@ -81,10 +98,19 @@ const TIERS: Record<MediaKind, Tier[]> = {
     elevenLabs('transcription'),
     ownEndpoint('transcription'),
     ownGoogle('transcription'),
+    openAiKey('transcription'),
+    googleKey('transcription'),
   ],
-  embedding: [builtinOpenAi('embedding'), builtinGoogle('embedding'), ownEndpoint('embedding'), ownGoogle('embedding')],
+  embedding: [
+    builtinOpenAi('embedding'),
+    builtinGoogle('embedding'),
+    ownEndpoint('embedding'),
+    ownGoogle('embedding'),
+    openAiKey('embedding'),
+    googleKey('embedding'),
+  ],
   moderation: [builtinOpenAi('moderation'), ownEndpoint('moderation')],
-  video: [builtinGoogle('video'), ownGoogle('video')],
+  video: [builtinGoogle('video'), ownGoogle('video'), googleKey('video')],
 }
 
 export function findMediaProvider(
@@ -144,6 +170,17 @@ function ownGoogle(kind: keyof typeof GOOGLE_MODELS): Tier {
     if (candidates.length === 0 && !named) return null
     return select('google', provider, GOOGLE_BASE, pickMediaModel(named, candidates, test, byDefault))
   }
+}
+
+/** A key opens all models of its company, also where the user has chosen some for chats alone. */
+function openAiKey(kind: keyof typeof OPENAI_MODELS): Tier {
+  return (provider, named = OPENAI_MODELS[kind].byDefault) =>
+    isOwnEndpointOn(provider, [OPENAI]) ? select('openai', provider, addressOf(provider), named) : null
+}
+
+function googleKey(kind: keyof typeof GOOGLE_MODELS): Tier {
+  return (provider, named = GOOGLE_MODELS[kind].byDefault) =>
+    isOwnEndpointOn(provider, GOOGLE_HOSTS) ? select('google', provider, GOOGLE_BASE, named) : null
 }
 
 function elevenLabs(kind: keyof typeof ELEVENLABS_MODELS): Tier {

@@ -89,7 +89,12 @@ const choices: [about: string, Parameters<typeof findMediaProvider>, expected: s
     ['transcription', [own(`https://${GOOGLE}/x`, ['models/gemini-2.5-flash'])]],
     'gemini-2.5-flash',
   ],
-  ['a model that can’t hear', ['transcription', [own(`https://${GOOGLE}`, ['gemini-2.5-flash-image'])]], undefined],
+  [
+    'a model that can’t hear leaves it to another of its key',
+    ['transcription', [own(`https://${GOOGLE}`, ['gemini-2.5-flash-image'])]],
+    'gemini-2.5-flash',
+  ],
+  ['a key that was added for chats', ['image', [own('https://api.openai.com/v1', ['gpt-5.4'])]], 'gpt-image-1'],
   [
     'moderation needs no model',
     ['moderation', [own('https://api.openai.com/v1', ['gpt-4'])]],
