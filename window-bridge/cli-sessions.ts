@@ -25,7 +25,8 @@ export type CliSessionRequests = {
   /** `images` are paths. */
   'dori:codex-send': (prompt: string, tabId: string, options?: { images: string[] }) => CodexSendReply
   'dori:gemini-start': (tabId: string, model: string, digest: string, workingDirectory: string) => { success: true }
-  'dori:gemini-send': (prompt: string, tabId: string, options?: { permissionMode: string }) => boolean
+  /** `files` are paths of what goes with the prompt. */
+  'dori:gemini-send': (prompt: string, tabId: string, options?: { permissionMode: string; files?: string[] }) => boolean
   /** Claude Code over a model of Ollama: one session for all tabs, which goes to the tab that started last. */
   'dori:ollama-code-start': (
     tabId: string,

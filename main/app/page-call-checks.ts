@@ -303,7 +303,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:codex-send': [isText, isText, optional(recordOf<{ images: string[] }>({ images: listOf(isText) }))],
   'dori:codex-stop': [isText],
   'dori:gemini-start': [isText, ...OPTIONAL_TEXTS],
-  'dori:gemini-send': [isText, isText],
+  'dori:gemini-send': [isText, isText, optional(recordOf<{ files?: string[] }>({ files: orAbsent(listOf(isText)) }))],
   'dori:gemini-stop': [isText],
   'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS],
   'dori:ollama-code-send': [isText, isText],

@@ -67,9 +67,9 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     logMain(`IPC GEMINI_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
     return geminiManager.startSession(tabId, { digest, folder, ...(model && { model }) })
   })
-  answer('dori:gemini-send', async (prompt, tabId) => {
+  answer('dori:gemini-send', async (prompt, tabId, { files = [] } = {}) => {
     logMain(`IPC GEMINI_SEND: tab=${tabId}`)
-    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId)) === true
+    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId, { files })) === true
   })
   answer('dori:gemini-stop', (tabId) => {
     logMain(`IPC GEMINI_STOP: tab=${tabId}`)

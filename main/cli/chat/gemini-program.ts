@@ -1,4 +1,6 @@
+import { statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { dirname, isAbsolute } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
@@ -42,6 +44,22 @@ type Dependencies = {
   log: (message: string) => void
 }
 
+/** Gemini takes no more than five, and a comma for the end of a path. */
+const MAX_FOLDERS = 4
+
+function foldersOf(files: string[]): string[] {
+  const folders = files.filter(isAbsolute).map((path) => (isFolder(path) ? path : dirname(path)))
+  return [...new Set(folders)].filter((folder) => !folder.includes(',')).slice(0, MAX_FOLDERS)
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false // it has gone meanwhile
+  }
+}
+
 export class GeminiProgram implements MessageProgram {
   readonly name = 'gemini'
   readonly title = 'Gemini'
@@ -71,7 +89,7 @@ export class GeminiProgram implements MessageProgram {
   async prepare(
     { id, model: chosen = GEMINI_CLI_DEFAULT_MODEL, digest }: Conversation,
     prompt: SentPrompt,
-    { memoryInput }: CliSendOptions,
+    { memoryInput, files = [] }: CliSendOptions,
   ): Promise<PreparedMessage> {
     const { programs, notes, homeFolder, platform, log } = this.#dependencies
     this.#ensureMcpConfig()
@@ -89,7 +107,7 @@ export class GeminiProgram implements MessageProgram {
         ...['--model', model],
         ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
         ...tools.map((tool) => `--allowed-tools=${tool}`),
-        ...['--include-directories', tmpdir()],
+        ...[tmpdir(), ...foldersOf(files)].flatMap((folder) => ['--include-directories', folder]),
       ],
       environment: GEMINI_ENVIRONMENT,
       input: withSilentContext({

@@ -162,7 +162,7 @@ test('Gemini tries the next model with the same message, begins anew when it has
   const { geminiManager, programs, ends, said, read, home } = createCliChats(t)
   programs.install(
     'gemini',
-    `run=$(ls ${home}/input.* 2>/dev/null | wc -l | tr -d ' '); cat > ${home}/input.$run
+    `run=$(ls ${home}/input.* 2>/dev/null | wc -l | tr -d ' '); cat > ${home}/input.$run; echo "$@" > ${home}/args
      case "$*" in
        *--resume*) echo 'Error resuming session: No previous sessions found for this project.' >&2; exit 42;;
        *'--model gemini-2.5-pro '*)
@@ -183,8 +183,9 @@ test('Gemini tries the next model with the same message, begins anew when it has
   assert.match(read('input.1'), /User: Before/)
   assert.equal(read('input.1'), read('input.0'))
 
-  await geminiManager.sendMessage('Two', 'tab')
+  await geminiManager.sendMessage('Two', 'tab', { files: ['/photos/a.png', '/photos/b.png', home, 'pasted.png'] })
   await until(() => ends().length === 2)
+  assert.ok(read('args').endsWith(` --include-directories /photos --include-directories ${home}\n`)) // it reads nowhere else
   assert.partialDeepStrictEqual(ends()[1], { type: 'task_complete', result: 'Hello' })
 })
 

@@ -8,4 +8,6 @@ export type CliSendOptions = {
   automationTrace?: AutomationTraceRequest
   /** Paths. Only Codex takes them. */
   images?: string[]
+  /** Paths of what the user has attached. Gemini reads only in folders that it is told. */
+  files?: string[]
 }

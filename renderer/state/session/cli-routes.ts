@@ -55,12 +55,21 @@ export async function startCli(
 /** Why a CLI did not take a prompt. A refusal for a reason of its own names the program, not the reason. */
 export type CliProblem = { error: string } | { refusedBy: CliRoute; reason?: 'busy' | 'not_installed' | 'no_auth' }
 
-/** Starts the tab's session, tells so, and sends it a prompt. `typed` is what the user wrote of it. */
+type CliPrompt = {
+  text: string
+  /** What the user wrote of it. */
+  typed: string
+  imagePaths?: string[]
+  /** Paths of all that goes with it. */
+  files?: string[]
+}
+
+/** Starts the tab's session, tells so, and sends it a prompt. */
 export async function promptCli(
   tarvio: TarvioBridge,
   route: CliRoute,
   session: CliSession,
-  { text, typed, imagePaths = [] }: { text: string; typed: string; imagePaths?: string[] },
+  { text, typed, imagePaths = [], files = [] }: CliPrompt,
   hasStarted = () => {},
 ): Promise<CliProblem | undefined> {
   const { tab, models } = session
@@ -70,7 +79,7 @@ export async function promptCli(
     ollama: () => tarvio.ollamaCodeSend(text, tab.id),
     claude: () => tarvio.claudeCodeSend(text, tab.id),
     codex: () => tarvio.codexSend(text, tab.id, ...(imagePaths.length ? [{ images: imagePaths }] : [])),
-    gemini: () => tarvio.geminiSend(text, tab.id, { permissionMode: models.geminiPermissions }),
+    gemini: () => tarvio.geminiSend(text, tab.id, { permissionMode: models.geminiPermissions, files }),
   }
   try {
     const start = startCli(tarvio, route, { ...session, models: { ...models, preferredModel: model } })

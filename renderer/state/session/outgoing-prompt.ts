@@ -119,7 +119,8 @@ export async function deliverPrompt(
   const route = cliRouteOf(chosen)
   if (route) {
     const digest = buildConversationContextDigest(before.messages)
-    const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths }
+    const files = sentFiles(message).map(({ path }) => path)
+    const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths, files }
     changeTab(access, before.id, () => ({ isCliStarting: true }))
     const hasStarted = () => changeTab(access, before.id, () => ({ isCliStarting: false }))
     return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt, hasStarted)
