@@ -166,7 +166,9 @@ export class RunPipeline {
           this.#leaveOut(agent, next)
           continue
         }
-        const rests = config.status === 'stopped' || config.status === 'failed'
+        const waits = next && comesOnce(next) && hasSpentBudget(agent)
+        if (waits) this.#pauseUntilTomorrow(agent, next)
+        const rests = waits || config.status === 'stopped' || config.status === 'failed'
         const job = next && !rests ? queue.markRunning(next.id) : undefined
         if (!job) {
           runState.syncQueueDepth(queue.getQueuedCount())
@@ -191,6 +193,12 @@ export class RunPipeline {
     const result = { output: ALREADY_READ, tokensUsed: 0 }
     queue.markBlocked(id, ALREADY_READ, result)
     this.#waiters.resolveJobWaiters(config.id, id, result)
+  }
+
+  #pauseUntilTomorrow(agent: LoadedAgent, next: RunJob) {
+    agent.config.status = 'paused'
+    agent.save()
+    this.#tellUnfinished(agent, next, OVER_BUDGET)
   }
 
   /** What is left waits for the next run that is asked for. Nobody waits with it. */
@@ -260,11 +268,6 @@ export class RunPipeline {
 
   #recordBlocked(agent: LoadedAgent, job: RunJob, reason: string, result: AgentRunResult) {
     const { config, queue, runState } = agent
-    if (reason === OVER_BUDGET && result.tokensUsed === 0 && comesOnce(job)) {
-      queue.putBack(job.id)
-      runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
-      return this.#tellUnfinished(agent, job, reason)
-    }
     queue.markBlocked(job.id, reason, result)
     runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
     this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })
@@ -338,6 +341,11 @@ export class RunPipeline {
       upstreamWakeChainDepth: job.wakeChainDepth ?? 0,
     })
   }
+}
+
+/** The coding CLIs have no such limit. */
+function hasSpentBudget({ config, tokensToday }: LoadedAgent): boolean {
+  return (config.adapterType ?? 'openai_inprocess') === 'openai_inprocess' && tokensToday >= config.budget.perDayTokens
 }
 
 /** What other agents write stands in the inbox, and their wakes only say so. */

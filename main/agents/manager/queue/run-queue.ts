@@ -135,14 +135,6 @@ export class RunQueue {
     })
   }
 
-  /** It was not begun after all. */
-  putBack(id: string): void {
-    this.#change(id, (job) => {
-      job.attemptCount--
-      Object.assign(job, { status: 'queued', startedAt: undefined })
-    })
-  }
-
   /** Answers the jobs that it has blocked. */
   markQueuedBlocked(reason: string, at = this.#now()): RunJob[] {
     const blocked = this.#jobs.filter(({ status }) => status === 'queued')
