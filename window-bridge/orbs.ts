@@ -52,7 +52,7 @@ export type OrbRequests = {
     name: string,
     text: string,
   ) => { success: true } | { success: false; error: string }
-  /** What a running orb asks of the app. */
+  /** What a running orb asks of the app. A long list of rows is answered as the bytes of its JSON. */
   'tarvio:orb-bridge': (orbId: string, namespace: string, method: string, params: Record<string, unknown>) => unknown
   'tarvio:orb-storage-get': (orbId: string, key: string) => string | null
   'tarvio:orb-storage-set': (orbId: string, key: string, text: string) => { success: true }

@@ -18,7 +18,7 @@ export async function answerOrb({ orbId, bridge, post, isClicked }: Panel, messa
   const { type, id, namespace, method, params, key, value } = message
   if (type === 'orb_sdk_request' && isNumber(id) && isText(namespace) && isText(method)) {
     const answer = await bridge.orbBridge(orbId, namespace, method, isRecord(params) ? params : {}).then(
-      (result) => ({ result }),
+      (result) => ({ result: result instanceof Uint8Array ? JSON.parse(new TextDecoder().decode(result)) : result }),
       (error) => ({ error: error instanceof Error ? error.message : 'Unknown error' }),
     )
     post({ type: 'orb_sdk_response', id, ...answer })

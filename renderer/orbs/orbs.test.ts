@@ -29,7 +29,10 @@ test('an orb speaks for itself alone, and opens links only for a click', async (
       {
         orbId: 'mine',
         bridge: {
-          orbBridge: (...args) => (args[2] === 'fail' ? Promise.reject('odd') : note('bridge', 1)(...args)),
+          orbBridge(...args) {
+            if (args[2] === 'fail') return Promise.reject('odd')
+            return note('bridge', args[2] === 'query' ? new TextEncoder().encode('[{"rose":"ä"}]') : 1)(...args)
+          },
           orbToolResult: note('tool'),
           orbStorageSet: note('set'),
           orbStorageGet: note('get', null),
@@ -43,7 +46,8 @@ test('an orb speaks for itself alone, and opens links only for a click', async (
   const request = { type: 'orb_sdk_request', id: 1, namespace: 'db', method: 'run', orbId: 'other' }
   const link = { type: 'orb_open_link', url: 'https://example.com/' }
   const storage = { type: 'orb_storage_set', key: 'a' }
-  for (const message of [request, { ...request, id: '1' }, { ...request, method: 'fail' }, link, null])
+  const query = { ...request, method: 'query' }
+  for (const message of [request, query, { ...request, id: '1' }, { ...request, method: 'fail' }, link, null])
     await say(message)
   for (const message of [
     { ...storage, value: 1 },
@@ -55,12 +59,14 @@ test('an orb speaks for itself alone, and opens links only for a click', async (
   await say(link, true)
   assert.deepEqual(called, [
     ['bridge', 'mine', 'db', 'run', {}],
+    ['bridge', 'mine', 'db', 'query', {}],
     ['set', 'mine', 'a', 'x'],
     ['get', 'mine', 'b'],
     ['open', 'https://example.com/'],
   ])
   assert.deepEqual(posted, [
     { type: 'orb_sdk_response', id: 1, result: 1 },
+    { type: 'orb_sdk_response', id: 1, result: [{ rose: 'ä' }] },
     { type: 'orb_sdk_response', id: 1, error: 'Unknown error' },
     { type: 'orb_storage_result', key: 'b', value: null },
   ])

@@ -11,6 +11,8 @@ import { type OrbDataCall, type OrbDataReply, readLine, type VectorRow, writeLin
 
 /** Of values in the rows. An answer is held whole, also by the app. */
 const MAX_ANSWER_BYTES = 50_000_000
+/** A longer list goes as the bytes of its JSON, which cross to the page while the app does other things. */
+const MAX_LIST_BYTES = 500_000
 
 const [folder = ''] = process.argv.slice(2)
 mkdirSync(folder, { recursive: true })
@@ -42,7 +44,7 @@ const METHODS = {
       if (bytes > MAX_ANSWER_BYTES) throw new Error('The answer is too large')
       rows.push(row)
     }
-    return rows
+    return bytes > MAX_LIST_BYTES && !rows.some(holdsBytes) ? new TextEncoder().encode(JSON.stringify(rows)) : rows
   },
   run(sql: string, params: SQLInputValue[]) {
     const { changes, lastInsertRowid } = prepare(sql).run(...params)
@@ -71,6 +73,10 @@ function open(path: string): DatabaseSync {
 
 function sizeOf(row: object): number {
   return Object.values(row).reduce((sum, value) => sum + (value?.length ?? 8), 50)
+}
+
+function holdsBytes(row: object): boolean {
+  return Object.values(row).some((value) => value instanceof Uint8Array)
 }
 
 function prepare(sql: string) {

@@ -127,6 +127,9 @@ test('the database of an orb reaches no other file, and a query without an end h
     { name: 'Bea', cut: 2 },
     { name: 'Cem', cut: null },
   ])
+  const many = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) SELECT * FROM n'
+  const bytes = (await call('good', 'db.query', { sql: many })) as Uint8Array
+  assert.equal(JSON.parse(new TextDecoder().decode(bytes)).length, 20_000, 'as bytes, they hold up nothing else')
   const tags = { sql: 'UPDATE roses SET name = ? WHERE cut = ?', params: [[], 1] }
   await assert.rejects(call('good', 'db.run', tags), /Parameter 1 is a list/)
   host.uninstall('bad')
