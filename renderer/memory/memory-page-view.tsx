@@ -93,7 +93,7 @@ function GraphMap({ width, height }: { width: number; height: number }) {
           </Suspense>
         </CanvasFailure>
       )}
-      {isEmpty && <MapMessage>No memories yet. What you tell Tarvio appears here.</MapMessage>}
+      {isEmpty && <MapMessage>No memories yet. What your agents learn appears here.</MapMessage>}
       <GraphLegend graph={graph} colorScale={colorScale} />
     </>
   )
