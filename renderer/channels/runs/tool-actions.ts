@@ -18,7 +18,8 @@ const quoted = (text: unknown) => `"${cut(text, 40)}"`
 const OPEN_PAGE: Action = { icon: icons.compass, label: (params) => text(navigate(params)) || 'Open page' }
 const NEW_TAB: Action = { icon: icons.browserWindow, label: () => 'Create new tab' }
 const SCREENSHOT: Action = { icon: icons.camera, label: () => 'Take screenshot' }
-const TYPE: Action = { icon: icons.keyboard, label: ({ text }) => (text ? `Type: ${quoted(text)}` : 'Type') }
+/** What is typed may be a password. The picture of the browser hides that. */
+const TYPE: Action = { icon: icons.keyboard, label: () => 'Type' }
 const PRESS: Action = { icon: icons.keyboard, label: ({ key }) => (key ? `Press key: ${key}` : 'Press key') }
 const FIND: Action = { icon: icons.search, label: ({ text }) => (text ? `Find: ${quoted(text)}` : 'Find element') }
 const READ_PAGE: Action = { icon: icons.page, label: () => 'Read page' }
