@@ -7,6 +7,8 @@ import type { AgentUpdatePatch } from './update-agent.ts'
 const COMPLETION = { id: 'c', type: 'agent_completion' as const, enabled: true, config: { upstreamAgentIds: ['bob'] } }
 const CRON = { id: 'x', type: 'cron' as const, enabled: true, config: {} }
 
+const LONG_PROMPT = 'Take the brush. '.repeat(30).trim()
+
 /** In this order, each on what the ones before have left. */
 const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = [
   [{ promptToFollow: ' Sings ' }, ['promptToFollow', 'role'], { role: 'Sings', promptToFollow: ' Sings ' }],
@@ -14,6 +16,8 @@ const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = 
   [{ promptToFollow: 'Sings. An opera', goal: 'An opera' }, ['goal', 'promptToFollow', 'role'], { goal: 'An opera' }],
   [{ promptToFollow: 'Dances' }, ['promptToFollow', 'role', 'goal'], { role: 'Dances', goal: 'Dances' }],
   [{ role: 'Paints' }, ['role', 'goal'], { goal: 'Paints', promptToFollow: 'Paints' }],
+  [{ promptToFollow: LONG_PROMPT }, ['promptToFollow', 'role', 'goal'], { role: LONG_PROMPT }],
+  [{ role: 'Painter' }, ['role'], { promptToFollow: LONG_PROMPT }],
   [
     { schedule: '0 9 * * *', triggers: [CRON, COMPLETION] },
     ['schedule', 'triggers'],

@@ -1,11 +1,13 @@
 /** Changes an agent's record as the user, or an agent, asks for it. */
 import { isDeepStrictEqual } from 'node:util'
 import { oneLine } from '../../../../window-bridge/one-line.ts'
+import { cutText } from '../../../cut-text.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import { createCompletionTrigger, createCronTriggers } from './agent-defaults.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 
+const MAX_GOAL_LENGTH = 200
 const PLAIN_FIELDS = ['goal', 'promptToFollow', 'model', 'adapterType', 'name', 'isManager', 'agentRole'] as const
 
 export type AgentUpdatePatch = {
@@ -44,7 +46,10 @@ export function applyAgentPatch(
   set('promptToFollow', patch.promptToFollow)
   const newPrompt = changed.includes('promptToFollow') && patch.role === undefined && patch.promptToFollow?.trim()
   if (newPrompt) set('role', newPrompt)
-  if (changed.includes('role') && patch.goal === undefined && isGoalReplaced(before, config)) set('goal', config.role)
+  if (changed.includes('role') && patch.goal === undefined && isGoalReplaced(before, config)) {
+    // With the whole of it as the goal, a long prompt of the user's own would pass for filled, and go with the next role.
+    set('goal', newPrompt ? cutText(newPrompt, MAX_GOAL_LENGTH) : config.role)
+  }
   set('model', patch.model)
   set('adapterType', patch.adapterType)
   if (patch.schedule !== undefined && changeSchedule(config, patch.schedule, now)) changed.push('schedule')
