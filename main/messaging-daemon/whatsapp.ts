@@ -205,9 +205,10 @@ function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 're
     if (!file) return []
     const filename = documentMessage?.fileName
     const isSmallEnough = Number(file.fileLength ?? 0) <= MAX_FILE_BYTES
+    const isPicture = kind === 'doc' && file.mimetype?.startsWith('image/') // sent so to keep its quality
     return [
       {
-        kind,
+        kind: isPicture ? 'image' : kind,
         ...(filename && { filename }),
         ...(file.mimetype && { mimeType: file.mimetype }),
         ...(isSmallEnough && { reference: Buffer.from(proto.Message.encode(content).finish()).toString('base64') }),
