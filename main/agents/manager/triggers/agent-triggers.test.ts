@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { EventEmitter } from 'node:events'
+import fs, { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay, setImmediate as turn } from 'node:timers/promises'
@@ -311,4 +313,27 @@ test('files start runs when they have arrived whole; what is deleted starts none
   assert.ok((await tasksAfter(8)).includes(`New file detected: early.pdf in ${folder}`))
   writeFileSync(join(folder, 'later.pdf'), '')
   assert.ok((await tasksAfter(9)).includes(`New file detected: later.pdf in ${folder}`))
+})
+
+test('a new file is found on a network drive, too, of which the system tells nothing', async (t) => {
+  const { mock } = t.mock.method(fs, 'watch', () => Object.assign(new EventEmitter(), { close() {} }))
+  syncBuiltinESMExports()
+  t.after(() => {
+    mock.restore()
+    syncBuiltinESMExports()
+  })
+  const { office, triggers, manager } = await openOffice(t, [{ id: 'ann' }])
+  const path = join(office.account.folder, 'scans')
+  mkdirSync(path)
+  writeFileSync(join(path, 'old.pdf'), '')
+  triggers.registerTriggers({
+    ...manager.getAgentConfig('ann')!,
+    triggers: [{ id: 'f', type: 'file_watch', enabled: true, config: { path } }],
+  })
+  writeFileSync(join(path, 'new.pdf'), '')
+  while (office.runs.length === 0) await delay(20)
+  assert.deepEqual(
+    office.runs.map(({ task }) => task),
+    [`New file detected: new.pdf in ${path}`],
+  )
 })

@@ -1,6 +1,6 @@
 /** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
 import { type FSWatcher, readdirSync, realpathSync, type Stats, statSync, watch } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
@@ -37,11 +37,13 @@ type Watch = Watched & {
   unsettled: Map<string, NodeJS.Timeout>
   /** The names under which Firefox writes them. */
   downloads: Set<string>
+  /** In a folder, all that were there from the beginning or have come. */
+  names: Set<string>
 }
 /** What an agent wants watched. */
 type Registered = { triggers: AgentConfig['triggers']; places: Map<string, Place> }
-/** `seenAt`: until when nothing that came there was missed. */
-type Place = { identity: string; seenAt: number }
+/** `seenAt`: until when nothing that came there was missed. `changedAt`: as a folder told it at the last look. */
+type Place = { identity: string; seenAt: number; changedAt?: number }
 type FileState = { fileExists: boolean; fileMtimeMs?: number; fileSize?: number }
 
 type Dependencies = {
@@ -107,9 +109,23 @@ export class FileWatches {
         }
         if (stats) place.seenAt = now
         if (!isSame) break // the others are looked at next time
+        const watch = this.#watches.get(id)?.get(path)
+        if (!stats || !watch || watch.fileName !== undefined || stats.mtimeMs === place.changedAt) continue
+        place.changedAt = stats.mtimeMs
+        await this.#findUnreportedFiles(id, watch)
       }
     }
     this.#lookLater()
+  }
+
+  /** Of what others put on a network drive, such as a scanner, the system tells nothing. */
+  async #findUnreportedFiles(agentId: string, watch: Watch) {
+    const names = await readdir(watch.folder).catch(() => null)
+    if (!names || this.#watches.get(agentId)?.get(watch.resolvedPath) !== watch) return
+    for (const name of names) {
+      if (!watch.names.has(name)) this.#handle(agentId, watch, 'rename', name)
+    }
+    watch.names = new Set(names)
   }
 
   #findMissedFiles(agentId: string, resolvedPath: string, since: number) {
@@ -144,6 +160,7 @@ export class FileWatches {
       const fileName = isFile ? basename(realPath) : undefined
       const folder = isFile ? dirname(realPath) : realPath
       const identity = identify(folder)
+      const names = new Set(isFile ? [] : readdirSync(folder))
       const watcher = watch(folder)
       const opened: Watch = {
         ...watched,
@@ -154,6 +171,7 @@ export class FileWatches {
         watcher,
         unsettled: new Map(),
         downloads: new Set(),
+        names,
       }
       watches.set(resolvedPath, opened)
       watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
@@ -171,6 +189,7 @@ export class FileWatches {
     const isFile = fileName !== undefined
     const name = reportedName ?? fileName
     if (!name || (isFile ? name !== fileName : eventType !== 'rename')) return
+    watch.names.add(name)
     if (name.endsWith('.part')) watch.downloads.add(name)
     const smallName = name.toLowerCase() // scanners write "SCAN1.PDF"
     if (!endings.some((ending) => smallName.endsWith(ending))) return
