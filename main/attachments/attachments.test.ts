@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import sharp from 'sharp'
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { FakeDesktopShell } from '../../test/fakes/desktop-shell.ts'
 import { docx, pdf } from '../../test/fakes/documents.ts'
@@ -99,6 +100,16 @@ test('chosen files come in their order, pictures with their data as long as they
   )
   shell.system.picked = null
   assert.equal(await ask('tarvio:attach-files'), null)
+})
+
+test('of a photo that is too large for models, a smaller copy is shown', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
+  const photo = sharp({ create: { width: 2_700, height: 2_700, channels: 3, background: 'white', noise } })
+  shell.system.picked = [addFile('photo.png', await photo.png({ compressionLevel: 0 }).toBuffer())]
+  const [attachment] = (await ask('tarvio:attach-files'))!
+  assert.ok(attachment!.size! > 20_000_000)
+  assert.match(attachment!.dataUrl!.slice(0, 30), /^data:image\/jpeg;base64,/)
+  assert.ok(attachment!.dataUrl!.length < 5_000_000)
 })
 
 test('pages reach only what their user has given them, and for ten minutes', async () => {

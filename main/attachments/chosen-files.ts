@@ -5,6 +5,9 @@ import { basename, extname } from 'node:path'
 import type { ImageDataUrl, TabAttachment } from '../../window-bridge/prompt-context.ts'
 import { MAX_IMAGE_BYTES } from '../engine/index.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
+import { smallerPicture } from '../files/smaller-picture.ts'
+
+const MAX_READ_BYTES = 200 * 1024 * 1024
 
 const PICTURE_TYPES = {
   '.png': 'image/png',
@@ -29,7 +32,7 @@ export function chosenFileType(path: string): string {
   return CHOSEN_FILE_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
 }
 
-/** Fails when there is no such file. A picture that is too large or cannot be read comes without its data. */
+/** Fails when there is no such file. A picture that cannot be read comes without its data. */
 export async function describeChosenFile(path: string): Promise<TabAttachment> {
   const { size } = await stat(path)
   const mimeType = chosenFileType(path)
@@ -52,9 +55,12 @@ export async function readPictureFile(path: string): Promise<ImageDataUrl | null
   return mimeType ? readPicture(path, mimeType) : null
 }
 
-async function readPicture(path: string, mimeType: string): Promise<ImageDataUrl> {
+/** Of one that is too large for models, as those of good cameras are, a smaller copy. */
+async function readPicture(path: string, type: string): Promise<ImageDataUrl> {
   const { size } = await requireRegularFile(path)
-  if (size > MAX_IMAGE_BYTES) throw new Error(`${path} is larger than 18 MB`)
-  const content = await readFile(path)
+  if (size > MAX_READ_BYTES) throw new Error(`${path} is larger than 200 MB`)
+  const file = await readFile(path)
+  const smaller = size > MAX_IMAGE_BYTES ? await smallerPicture(file) : null
+  const [content, mimeType] = smaller ? [smaller, 'image/jpeg'] : [file, type]
   return { dataUrl: `data:${mimeType};base64,${content.toString('base64')}`, mimeType, byteLength: content.length }
 }

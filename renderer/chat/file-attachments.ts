@@ -1,7 +1,7 @@
 /** Files that the user gave to the page, as attachments for the next prompt. */
 import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
 
-/** Models take no larger ones; those are told where the picture lies. */
+/** Models take no larger ones. Of those, a smaller copy is made when the prompt is sent. */
 const MAX_PICTURE_BYTES = 18 * 1024 * 1024
 
 /** Fails when the file cannot be read, and when nobody but this page could. */
