@@ -13,6 +13,8 @@ export type AgentConfig = {
   agentRole?: string
   adapterType?: AgentAdapterType
   model: string
+  /** It was made before the user had any, and its first run takes what is there by then. */
+  awaitsModel?: boolean
   /** A cron expression in local time. */
   schedule?: string
   triggers: AgentTrigger[]

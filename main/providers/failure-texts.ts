@@ -306,7 +306,7 @@ export const SPENT_PLAN =
   /\byou(?:['’]ve| have)? (?:hit your .{0,40}\blimit|exhausted your|exceeded your current quota)\b[^"\]\n]*/i
 
 const MISSING_SERVICE = [
-  /^4(?:01|02|29): |^invalid api key|isn't authenticated/i,
+  /^4(?:01|02|29): |^invalid api key|isn't authenticated|^no connected ai provider/i,
   /\bconnection error\b|couldn't reach the network/i,
   /^budget exceeded|credit balance is too low|usage limit reached|hit a rate limit/i,
   SPENT_PLAN,

@@ -13,6 +13,7 @@ import {
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { providerEntry } from '../../../test/fakes/model-providers.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
@@ -48,6 +49,21 @@ test('a new agent runs: the pages see it work and rest, and a line of it stays',
   )
   assert.deepEqual([...new Set(seen)], ['created', 'running', 'idle'])
   assert.partialDeepStrictEqual(office.ledger(one.id), [{ status: 'completed', outputPreview: 'Watered.' }])
+})
+
+test('an agent that was made before the user had any model works with the first that they connect', async (t) => {
+  const providers: ReturnType<ManagerServices['providerManager']['listProviders']> = []
+  const hasModel = (model: string) => providers.some(({ models }) => models.includes(model))
+  const { manager } = createTestManager(t, () => ({ output: 'Watered.' }), {
+    providerManager: { hasModel, isCustomApiModel: hasModel, listProviders: () => providers },
+    signIns: { mayRun: () => false },
+  })
+  await manager.loadAll()
+  const ann = await manager.records.createAgent({ name: 'Ann', role: 'Waters' })
+  await assert.rejects(manager.executeAgent(ann.id, 'Water the garden', user), /No connected AI provider/)
+  providers.push(providerEntry({ id: 'custom-api:home', baseURL: 'http://127.0.0.1:1', models: ['mine'] }))
+  assert.equal((await manager.executeAgent(ann.id, 'Water the garden', user)).output, 'Watered.')
+  assert.partialDeepStrictEqual(manager.listAgents()[0], { model: 'mine', adapterType: 'openai_inprocess' })
 })
 
 test('a new agent runs on a plan that the user has, else with their key', async (t) => {

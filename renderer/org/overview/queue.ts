@@ -12,7 +12,7 @@ const MAX_MESSAGES = 8
 /** Another try only helps once the user has been in this part of the settings. */
 const REMEDIES: [cause: RegExp, pane: SettingsPane][] = [
   [/\/login\b|isn't authenticated|\b(claude|codex|gemini) was not found|sign in with the gemini cli/i, 'connections'],
-  [/\bAPI[ -]key\b|AI Providers/i, 'providers'],
+  [/\bAPI[ -]key\b|AI Providers?\b/i, 'providers'],
 ]
 
 type Row = { key: string; name: string; summary: string; timestamp: number }

@@ -1,4 +1,5 @@
 /** Does one run: inside the app, where its time is limited, or with a coding CLI. Then its output goes where it belongs. */
+import { NO_PROVIDER_TEXT } from '../../../providers/failure-texts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { isUserChatEvent } from '../../runtime/run-source.ts'
 import type { AgentTracer } from '../../runtime/tracing/agent-tracer.ts'
@@ -21,6 +22,7 @@ type Dependencies = {
   outputVerification: Pick<OutputVerification, 'verifyRunOutput'>
   agentDeliveries: Pick<AgentDeliveries, 'routeCompletedAgentOutput'>
   dreams: AgentDreams
+  takeFirstModel: (agent: LoadedAgent) => void
   /** Agents that came from the cloud get a runtime only now. */
   ensureRuntime: (agent: LoadedAgent) => NonNullable<LoadedAgent['runtime']>
   broadcastStatus: (agent: LoadedAgent) => void
@@ -41,6 +43,8 @@ export class RunTasks {
     options: RunTaskOptions,
     answered?: AgentRunResult,
   ): Promise<AgentRunResult> => {
+    this.#dependencies.takeFirstModel(agent)
+    if (agent.config.awaitsModel) return { output: '', tokensUsed: 0, error: NO_PROVIDER_TEXT }
     const { id, name, model, adapterType = 'openai_inprocess' } = agent.config
     const span = this.#dependencies.getTracer().startRun(id, name, model, adapterType)
     this.#resetDailyBudgetIfNeeded(agent)

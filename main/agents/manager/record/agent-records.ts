@@ -26,7 +26,7 @@ import {
   saysStopped,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
-import { applyAgentProviderPolicy, chooseWay } from './provider-policy.ts'
+import { applyAgentProviderPolicy, chooseWay, hasAnyModel } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
 
@@ -82,6 +82,8 @@ export class AgentRecords {
     }
     const config = createAgentRecord(input, surroundings)
     chooseWay(config, Boolean(input.model?.trim()), services)
+    const isWayNamed = input.model?.trim() || (input.adapterType ?? 'openai_inprocess') !== 'openai_inprocess'
+    if (!isWayNamed && !hasAnyModel(services)) config.awaitsModel = true
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)
@@ -139,6 +141,7 @@ export class AgentRecords {
     if (changed.some((field) => MODEL_FIELDS.includes(field))) {
       chooseWay(config, true, services)
       noteElsewhere(config, MODEL_FIELDS, null)
+      delete config.awaitsModel
     } else this.applyAgentProviderPolicy(config)
     if (changed.includes('department')) noteElsewhere(config, PLACE_FIELDS, null)
     if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
@@ -222,6 +225,16 @@ export class AgentRecords {
     saveOrTakeBack(agent, before)
     statusRows.broadcastStatus(agent)
     return true
+  }
+
+  takeFirstModel(agent: LoadedAgent): void {
+    const { services } = this.#dependencies
+    const { config } = agent
+    if (!config.awaitsModel || !hasAnyModel(services)) return
+    Object.assign(config, { adapterType: 'openai_inprocess', model: pickDefaultModel(services.providerManager) })
+    chooseWay(config, false, services)
+    delete config.awaitsModel
+    agent.save()
   }
 
   /** Whoever holds a manager's seat rests while it has no schedule of its own. */

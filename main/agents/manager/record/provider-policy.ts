@@ -57,6 +57,14 @@ export function chooseWay(config: AgentConfig, isModelNamed: boolean, services: 
   }
 }
 
+/** Whether any agent could work. */
+export function hasAnyModel({ providerManager, signIns }: Pick<Dependencies, 'providerManager' | 'signIns'>): boolean {
+  return (
+    PLANS.some(({ cli }) => signIns.mayRun(cli)) ||
+    providerManager.listProviders().some(({ models }) => models.length > 0)
+  )
+}
+
 /** Claude Code also knows short names. */
 function isOfClaude(model: string): boolean {
   return isClaudeModel(model) || CLAUDE_LOCAL_MODELS.includes(model)
