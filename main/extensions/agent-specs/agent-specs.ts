@@ -120,9 +120,8 @@ export class AgentSpecs {
       parentAgentId,
       spawnedBy: 'user',
       spawnedByName: `Imported from ${spec.author || 'marketplace'}`,
-      // An exported agent has its prompt in both. Here it would go on when the user has changed the one that is shown.
-      systemPrompt: spec.systemPrompt?.trim() === plan.role ? undefined : spec.systemPrompt,
-      description: spec.description,
+      systemPrompt: withoutRepetition(spec.systemPrompt, plan),
+      description: withoutRepetition(spec.description, plan),
       author: spec.author,
       version: spec.version,
       importedFromUrl: sourceUrl,
@@ -247,6 +246,11 @@ function toolsOf({ tools, requiredConnectors }: AgentSpec, plan: AgentCreationPl
   const chosen = tools && tools.length > 0 ? tools : plan.tools
   const needsConnectors = Array.isArray(requiredConnectors) && requiredConnectors.length > 0
   return needsConnectors ? [...new Set([...chosen, 'connector_api'])] : chosen
+}
+
+/** An exported agent has its prompt in each field. In those that nobody sees, it would go on when the user has changed it. */
+function withoutRepetition(text: string | undefined, { role, goal }: AgentCreationPlan): string | undefined {
+  return [role, goal].some((shown) => shown.startsWith(text?.trim() ?? '')) ? undefined : text
 }
 
 function scheduleForExport({ schedule, triggers = [] }: AgentConfig): string | undefined {

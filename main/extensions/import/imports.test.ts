@@ -234,7 +234,7 @@ test('an agent that was exported comes with the whole prompt, and what its user 
   const config = office.manager.getAgentConfig(made.ok ? made.agentId : '')!
   assert.equal(config.promptToFollow, role)
   records.updateAgent(config.id, { promptToFollow: 'Prune them' })
-  assert.doesNotMatch(JSON.stringify([config.role, config.goal, config.systemPrompt]), /Water/)
+  assert.doesNotMatch(JSON.stringify(config), /Water/)
 })
 
 test('what one user has asked for does not come to the next who signs in', async (t) => {
