@@ -560,6 +560,7 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
   writeFileSync(join(folder, 'own', 'next.html'), '<title>Next</title>')
   const page = `<title>Own</title><a href="next.html">Next</a><a href="next.html" target="_blank">Tab</a>
     <a href="../secret.html">Out</a><a href="../secret.html" target="_blank">Out by a tab</a>
+    <a href="../secret.html" target="_blank" rel="opener">Out by a window</a>
     <iframe src="../secret.html"></iframe><object data="../secret.html"></object>`
   writeFileSync(join(folder, 'own', 'index.html'), page)
   /** Again where the page moves on meanwhile. */
@@ -576,6 +577,7 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
     ['Tab', 'Next'],
     ['Out', 'secret'],
     ['Out by a tab', 'secret'],
+    ['Out by a window', 'secret'],
   ] as const) {
     await openPage()
     assert.doesNotMatch(JSON.stringify(await browsers.getSession('ada')!.activeTab!.getAxTree()), /The key/)
