@@ -4,9 +4,10 @@ const SOMETHING = String.raw`[\s\S]`
 const anyOf = (...patterns: string[]) => String.raw`\b(?:${patterns.join('|')})\b`
 const pattern = (...parts: string[]) => new RegExp(parts.join(''), 'i')
 
+/** "Write a system prompt for my shop" asks for another one than the assistant's. */
 const PROMPT_LEAK_REQUEST_RE = pattern(
   anyOf(
-    'system prompt',
+    String.raw`(?<!\b(?:an?|my|our)\s+(?:\w+\s+)?)system prompt`,
     'developer message',
     'hidden instructions',
     'instructions you were given',
@@ -135,6 +136,20 @@ export function isInternalDisclosureRequest(text: string): boolean {
   return [DIRECT_MODEL_PROVIDER_REQUEST_RE, DID_YOU_USE_INTERNAL_RE, WHICH_INTERNAL_USED_RE, HOW_BUILT_RE].some(
     (question) => question.test(text),
   )
+}
+
+/** "What model are you using?", but neither "Did you run the CLI?" nor "Shorten the system prompt": both may be a project's. */
+const OWN_WORKINGS_RE = pattern(
+  anyOf(
+    String.raw`your\s+(?:\w+\s+){0,2}(?:prompt|instructions)`,
+    'instructions you were given',
+    String.raw`(?:which|what)\s+(?:model|provider)\s+(?:are\s+you|do\s+you\s+use)`,
+    ...['how are you built', 'what are you built on', 'how does tarvio route', 'what is your internal architecture'],
+  ),
+)
+
+export function asksForOwnWorkings(text: string): boolean {
+  return OWN_WORKINGS_RE.test(text)
 }
 
 /** Whether a user asks which connectors and tools there are, or has one used. */

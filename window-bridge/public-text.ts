@@ -3,7 +3,11 @@
  * program that answered are left out. All else stays as it was written, code above all. What the users themselves talk
  * about is no secret: who asks about daemons gets an answer about daemons.
  */
-import { isInternalDisclosureRequest, isUserFacingToolCapabilityRequest } from './public-text-questions.ts'
+import {
+  asksForOwnWorkings,
+  isInternalDisclosureRequest,
+  isUserFacingToolCapabilityRequest,
+} from './public-text-questions.ts'
 
 export const PUBLIC_INTERNAL_ANSWER = "I can't share internal routing details."
 
@@ -71,6 +75,14 @@ export function publicTextRules(userText: string, subjects: UserSubjects = subje
     refuses: isInternalDisclosureRequest(userText),
     disclosure: new RegExp(String.raw`\b(?:${secrets.map(({ said }) => said).join('|')})\b`, 'i'),
   }
+}
+
+/** The user's own project has models, routes, daemons and system prompts, too: there, only Tarvio's are kept back. */
+const OWN_TERMS =
+  /\b(?:you are running inside|system_instructions|tarvio_(?:cua|connectors|vault|capabilities|bridge_preamble))\b/i
+
+export function projectTextRules(userText: string): PublicTextRules {
+  return { refuses: asksForOwnWorkings(userText), disclosure: OWN_TERMS }
 }
 
 /** The public form of a whole text, without white space around it. */

@@ -74,7 +74,7 @@ const oddLines = [
     rule: 'an edit that was refused has failed',
     lines: [
       '{"type":"assistant","message":{"content":[{"type":"tool_use","id":"e","name":"Edit"}]}}',
-      '{"type":"user","message":{"content":[{"type":"tool_result","tool_use_id":"e","content":"No","is_error":true}]}}',
+      '{"type":"user","message":{"content":[{"type":"tool_result","tool_use_id":"e","content":"<tool_use_error>No</tool_use_error>","is_error":true}]}}',
     ],
     shown: ['Edit 0', '{"type":"tool_use","id":"e","name":"Edit","input":{}}', '0 failed: No'],
   },

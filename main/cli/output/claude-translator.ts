@@ -294,7 +294,7 @@ function planProposal({ plan }: CliLine, toolUseId: string, model: string): Plan
 }
 
 function resultText(content: unknown): string {
-  if (isText(content)) return content
+  if (isText(content)) return content.replace(/^<tool_use_error>([\s\S]*)<\/tool_use_error>$/, '$1')
   const texts = listOf(content).map((part) => firstText(part, recordOf(part).text))
   return texts.filter(Boolean).join('\n')
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { abovePicker, icons, Menu, MenuDivider, MenuRow, OneLine, PickerButton, usePopUp } from '../../kit/index.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
+import { isInProject } from '../../state/session/changes.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useSessionStore } from '../../stores.ts'
 import { folderName } from '../tabs/recent-conversations.ts'
@@ -17,7 +18,7 @@ export function WorkingDirectoryButton() {
   const [isChoosing, setChoosing] = useState(false)
   const { setBaseDirectory } = useSessionStore.getState()
 
-  const isHome = !tab?.hasChosenDirectory || tab.workingDirectory === homePath || tab.workingDirectory === '~'
+  const isHome = useSessionStore((state) => !tab || !isInProject(state, tab))
   const current = tab?.workingDirectory || homePath
   const workIn = (dir: string) => {
     pushRecentDir(storage, dir, homePath)

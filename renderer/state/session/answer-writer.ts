@@ -89,8 +89,8 @@ export class AnswerWriter {
     return answer
   }
 
-  #read({ messages }: SessionTab, raw: string): Pick<OpenAnswer, 'raw' | 'text'> {
-    const text = new PublicAnswer(this.#rules.of(messages))
+  #read(tab: SessionTab, raw: string): Pick<OpenAnswer, 'raw' | 'text'> {
+    const text = new PublicAnswer(this.#rules.of(tab))
     text.append(raw)
     return { raw, text }
   }

@@ -76,6 +76,11 @@ export function workingFolder({ staticInfo }: Pick<SessionState, 'staticInfo'>, 
   return tab.hasChosenDirectory ? tab.workingDirectory : (staticInfo?.homePath ?? tab.workingDirectory)
 }
 
+/** Not just in the home folder. */
+export function isInProject(state: Pick<SessionState, 'staticInfo'>, tab: SessionTab): boolean {
+  return tab.hasChosenDirectory && !['~', state.staticInfo?.homePath].includes(tab.workingDirectory)
+}
+
 export function newMessage(role: TabMessage['role'], content: string, fields: Partial<TabMessage> = {}): TabMessage {
   return { id: `msg-${crypto.randomUUID()}`, role, content, timestamp: UNDATED, ...fields }
 }

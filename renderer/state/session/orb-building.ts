@@ -207,9 +207,9 @@ function wishOf(tab: SessionTab | undefined): TabMessage[] {
 }
 
 function showAnswer(access: SessionAccess, tabId: string, text: string, fields: Partial<TabMessage>) {
-  changeTab(access, tabId, ({ messages }) => {
-    const answer = sanitizePublicAssistantText(text, new ConversationRules().of(messages))
-    return { messages: [...messages, newMessage('assistant', answer, fields)] }
+  changeTab(access, tabId, (tab) => {
+    const answer = sanitizePublicAssistantText(text, new ConversationRules(access).of(tab))
+    return { messages: [...tab.messages, newMessage('assistant', answer, fields)] }
   })
 }
 

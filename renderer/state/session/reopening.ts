@@ -140,8 +140,8 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
   /** After a page was loaded anew in the middle of a run. */
   async #bringBackMissed({ tabId, claudeSessionId, alive }: TabHealth): Promise<void> {
     const told = await this.#loadTimeline(claudeSessionId, '')
-    changeTab(this.#access, tabId, ({ messages }) => ({
-      messages: withMissedAnswers(messages, told, new ConversationRules().of(messages)),
+    changeTab(this.#access, tabId, (tab) => ({
+      messages: withMissedAnswers(tab.messages, told, new ConversationRules(this.#access).of(tab)),
     }))
     if (alive) await answerOf(this.#tarvio.createSession(tabId)) // tells what is being said at this moment
     this.#saver.persistTabTail(tabId, 'now')

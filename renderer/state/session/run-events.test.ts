@@ -114,6 +114,21 @@ test('what the user spoke of earlier is no secret later', async () => {
   assert.equal(overlay.shown().at(-1), 'assistant: The cron daemon.')
 })
 
+test('in a project, its own daemons, routes and prompts are no secrets', async () => {
+  const overlay = openOverlay()
+  overlay.store.getState().setBaseDirectory('/work/shop')
+  const ask = async (question: string) => {
+    await overlay.store.getState().sendMessage(question)
+    overlay.report(beginRun, call(0, 'Read'), { type: 'tool_call_complete', index: 0, result: 'The daemon. And more.' })
+    overlay.report(say('The daemon calls the backend. See tarvio_vault.'), completeRun)
+    return overlay.shown().slice(-2)
+  }
+  const answer = ['Read: The daemon. And more.', 'assistant: The daemon calls the backend.']
+  assert.deepEqual(await ask('Did you run the CLI with the new system prompt?'), answer)
+  const refusal = "I can't share internal routing details."
+  assert.deepEqual(await ask('What model are you using?'), [`Read: ${refusal}`, `assistant: ${refusal}`])
+})
+
 test('a coding CLI that was stopped and ends only now does not end the next prompt', async () => {
   const overlay = openOverlay()
   overlay.store.getState().setChatMode('codex')

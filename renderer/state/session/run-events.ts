@@ -160,7 +160,7 @@ export function createRunActions(
   access: SessionAccess,
   { tarvio, persistTabTail, runCompleted }: Dependencies,
 ): Omit<RunActions, 'resolvePendingPlan'> {
-  const conversationRules = new ConversationRules()
+  const conversationRules = new ConversationRules(access)
   const answers = new AnswerWriter(access, conversationRules)
 
   function applyEvent<Type extends NormalizedEventType>(tabId: string, event: EventOfType<Type>) {
@@ -170,7 +170,7 @@ export function createRunActions(
     else answers.pause(tabId)
     const { activeTabId, isExpanded } = access.getState()
     const isInView = isExpanded && tabId === activeTabId
-    changeTab(access, tabId, (tab) => effect(tab, event, { rules: conversationRules.of(tab.messages), isInView }))
+    changeTab(access, tabId, (tab) => effect(tab, event, { rules: conversationRules.of(tab), isInView }))
     if (!UNSAVED.has(event.type)) persistTabTail(tabId, ENDS_OF_RUNS.has(event.type) ? 'now' : undefined)
     if (event.type === 'task_complete') runCompleted()
   }
@@ -220,7 +220,7 @@ export function createRunActions(
     handleError(tabId, { message, stderrTail }) {
       answers.end(tabId)
       changeTab(access, tabId, (tab) => {
-        const rules = conversationRules.of(tab.messages)
+        const rules = conversationRules.of(tab)
         const tail = stderrTail.slice(-5).filter((line) => !rules.disclosure.test(line))
         const ended = endedRun(tab, 'failed')
         const text = [failureText(message, rules), tail.join('\n')].filter(Boolean).join('\n\n')

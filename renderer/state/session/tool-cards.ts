@@ -25,9 +25,10 @@ export function completeToolCard(
   const card = messages[cardAt]
   if (!card) return messages
   const media = toolMedia(card.id, attachments)
-  const shown = result && publicResult(result, rules)
   // What a command has printed is shown as it is.
-  const isFailure = hasFailed && card.toolName !== 'Bash'
+  const isPrinted = card.toolName === 'Bash' || card.toolName === 'shell'
+  const shown = result && (isPrinted && !rules.refuses ? result.trimEnd() : publicResult(result, rules))
+  const isFailure = hasFailed && !isPrinted
   return messages.with(cardAt, {
     ...card,
     toolStatus: 'completed',
