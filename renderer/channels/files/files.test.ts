@@ -150,8 +150,8 @@ test("an agent's change of a channel's file shows, and what the user has typed s
   await useFiles.getState().save()
   assert.deepEqual(written, ['mine\r\n'])
 
-  await useFiles.getState().upload(new File([new Uint8Array([37, 80, 0])], 'a.pdf'))
-  assert.match(useFiles.getState().error, /^File appears to be binary/)
+  await useFiles.getState().upload(new File([`%PDF-1.5 ${'<< >> '.repeat(500)}stream\0`], 'a.pdf'))
+  assert.match(useFiles.getState().error, /^a\.pdf is no text/)
   await useFiles.getState().upload(new File(['a'.repeat(25_000_001)], 'a.log'))
   assert.match(useFiles.getState().error, /Link it instead/)
   const older = { latin1: 'Müller;1', utf16le: '\ufeffMüller\t1' } as const

@@ -3,7 +3,7 @@
  * Agents and other programs work on the same files; the main process tells when they have changed something.
  */
 import { create } from 'zustand'
-import { BINARY_FILE_ERROR, looksBinary, PROBE_BYTES } from '../../../../window-bridge/binary-text.ts'
+import { looksBinary, PROBE_BYTES } from '../../../../window-bridge/binary-text.ts'
 import { withoutWaiting } from '../../../../window-bridge/bridge-transport.ts'
 import type {
   ChannelFile,
@@ -221,11 +221,14 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
 
       upload: (file) =>
         whileBusy(async () => {
-          const start = new Uint8Array(await file.slice(0, PROBE_BYTES).arrayBuffer())
-          const isUtf16 = encodingOf(start)?.startsWith('utf-16') // as Excel's "Unicode text"
-          if (!isUtf16 && looksBinary(start)) throw new Error(BINARY_FILE_ERROR)
           if (file.size > MAX_UPLOAD_BYTES) throw new Error(`${file.name} is larger than 25 MB. Link it instead.`)
           const bytes = new Uint8Array(await file.arrayBuffer())
+          const start = bytes.subarray(0, PROBE_BYTES)
+          const isUtf16 = encodingOf(start)?.startsWith('utf-16') // as Excel's "Unicode text"
+          // Many PDF files begin like a text, and would be damaged.
+          if (!isUtf16 && (looksBinary(start) || bytes.includes(0))) {
+            throw new Error(`${file.name} is no text. Link it instead.`)
+          }
           const content = new TextDecoder(encodingOf(bytes), { ignoreBOM: true }).decode(bytes)
           return bridge.channelFilesAttach(channelId, file.name, content)
         }),
