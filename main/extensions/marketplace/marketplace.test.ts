@@ -155,6 +155,10 @@ test('the marketplace gathers every source, and installs the skill that was chos
   assert.deepEqual(await installs.installPlugin(installRequest(theirs)), { ok: true })
   assert.equal(readFileSync(join(home, '.claude/skills/pdf/SKILL.md'), 'utf8'), 'Their text')
   assert.equal(readFileSync(join(home, '.claude/skills/pdf/scripts/fill.py'), 'utf8'), 'fill()')
+
+  outside.stop()
+  const { marketplace: offline } = start()
+  assert.equal((await offline.fetchMarketplace(true)).plugins.length, plugins.length, 'the earlier list')
 })
 
 test('a repository that is cloned is a skill or nothing, and brings no program that runs by itself', async (t) => {

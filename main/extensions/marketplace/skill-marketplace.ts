@@ -31,10 +31,9 @@ export class SkillMarketplace {
 
   async fetchMarketplace(forceRefresh = false): Promise<MarketplaceFetchResult> {
     const { now, log } = this.#dependencies
-    if (!forceRefresh) {
-      this.#cache ??= this.#readDiskCache()
-      if (this.#isFresh(this.#cache)) return { plugins: this.#cache.plugins, error: null }
-    }
+    this.#cache ??= this.#readDiskCache()
+    const earlier = this.#cache?.plugins ?? []
+    if (!forceRefresh && this.#isFresh(this.#cache)) return { plugins: earlier, error: null }
     // Where nothing answers, each waits for its time limit, and the user for the slowest.
     const [community, ...official] = await Promise.all([
       fetchCommunityItems(this.#dependencies),
@@ -47,10 +46,11 @@ export class SkillMarketplace {
     if (plugins.length === 0 && failures.length > 0) return { plugins, error: failures.join('; ') }
 
     // Without a network the list would stay that poor for an hour.
-    if (failures.length < OFFICIAL_MARKETPLACE_SOURCES.length) {
-      this.#cache = { timestamp: now(), plugins }
-      this.#writeDiskCache(this.#cache)
+    if (failures.length === OFFICIAL_MARKETPLACE_SOURCES.length) {
+      return { plugins: earlier.length > plugins.length ? earlier : plugins, error: null }
     }
+    this.#cache = { timestamp: now(), plugins }
+    this.#writeDiskCache(this.#cache)
     return { plugins, error: null }
   }
 
@@ -89,7 +89,7 @@ export class SkillMarketplace {
 
   #readDiskCache(): Cache | undefined {
     const file = readJsonFile(this.#cachePath)
-    if (!file.ok || !isCache(file.value) || !this.#isFresh(file.value)) return undefined
+    if (!file.ok || !isCache(file.value)) return undefined
     this.#dependencies.log(`Hydrated ${file.value.plugins.length} plugins from disk cache`)
     return file.value
   }
