@@ -126,10 +126,11 @@ export function createCliAccounts(bridge: Bridge, startJob: StartJob) {
 
 const untouched = (): CliAccount => ({ busy: false, error: null })
 
-/** One account must be connected where one can be. */
+/** One account must be connected where one can be. Ollama needs none for the models of this computer. */
 export function canGoOn({ accounts, checked }: Pick<CliAccounts, 'accounts' | 'checked'>): boolean {
   const all = Object.values(accounts)
-  return all.some(({ authenticated }) => authenticated) || (checked && isNothingInstalled(accounts))
+  const isConnected = accounts.ollama.installed || all.some(({ authenticated }) => authenticated)
+  return isConnected || (checked && isNothingInstalled(accounts))
 }
 
 export function isNothingInstalled(accounts: CliAccounts['accounts']): boolean {

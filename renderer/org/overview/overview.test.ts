@@ -19,6 +19,7 @@ test('long texts of agents become one line that says what matters', () => {
   for (const [text, summary] of cases) assert.equal(summarize(text), summary)
   const failures: [string, string][] = [
     ['HTTP 429 Too Many Requests', 'Rate limited — try again in a bit'],
+    ['No connected AI provider found. Connect Claude in Settings.', 'Needs a connected model'],
     ['401 Unauthorized', 'Needs to be reconnected'],
     ["Can't reach OpenAI. Check your connection.", 'Connection problem'],
     ['Budget exceeded (session_limit): spent $1.22 / limit $1.00', 'Hit a usage limit'],

@@ -64,6 +64,7 @@ function describeEvent(event: Record<string, unknown>): string {
 
 /** The first that fits. */
 const REASONS: [RegExp, string][] = [
+  [/\bno connected ai provider\b/, 'Needs a connected model'],
   [
     /\b(?:401|unauthori[sz]ed|auth.?required|invalid.*token|access.*token|credentials|reauth|sign in|api key|authentication failed|isn't authenticated)\b/,
     'Needs to be reconnected',
