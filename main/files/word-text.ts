@@ -9,7 +9,7 @@ export async function readWord(path: string): Promise<string> {
   requireModestFiles(archive)
   let text = ''
   const transformDocument = (document: WordDocument) => {
-    text = textOf(document, document.notes)
+    text = textOf(document, document)
     return { ...document, children: [] }
   }
   await mammoth.convertToHtml({ buffer: archive }, { transformDocument })
@@ -29,16 +29,24 @@ function requireModestFiles(archive: Buffer) {
 }
 
 /** What the library makes of the parts of a document. */
-type WordElement = { type: string; value?: string; checked?: boolean; children?: WordElement[] }
-type WordNotes = { resolve(reference: WordElement): { body: WordElement[] } | undefined }
-type WordDocument = WordElement & { notes: WordNotes }
+type WordElement = { type: string; value?: string; checked?: boolean; commentId?: string; children?: WordElement[] }
+type WordNote = { body: WordElement[] }
+type WordDocument = WordElement & {
+  notes: { resolve(reference: WordElement): WordNote | undefined }
+  comments: (WordNote & { commentId: string; authorName?: string })[]
+}
 
 /**
  * The library's own text joins the words around a line break, so that a house number runs into the postcode below it. It also
- * leaves out which boxes are ticked, the notes, and which cells of a table stand in one row.
+ * leaves out which boxes are ticked, notes and comments, and which cells of a table stand in one row.
  */
-function textOf(element: WordElement, notes: WordNotes): string {
-  const inside = (element.children ?? []).map((child) => textOf(child, notes))
+function textOf(element: WordElement, document: WordDocument): string {
+  const inside = (element.children ?? []).map((child) => textOf(child, document))
+  const textIn = (note: WordNote | undefined) =>
+    (note?.body ?? [])
+      .map((part) => textOf(part, document))
+      .join('')
+      .trim()
   switch (element.type) {
     case 'text':
       return element.value ?? ''
@@ -49,10 +57,11 @@ function textOf(element: WordElement, notes: WordNotes): string {
     case 'checkbox':
       return element.checked ? '☒' : '☐'
     case 'noteReference':
-      return ` [${(notes.resolve(element)?.body ?? [])
-        .map((part) => textOf(part, notes))
-        .join('')
-        .trim()}]`
+      return ` [${textIn(document.notes.resolve(element))}]`
+    case 'commentReference': {
+      const comment = document.comments.find(({ commentId }) => commentId === element.commentId)
+      return ` [Comment by ${comment?.authorName || 'somebody'}: ${textIn(comment)}]`
+    }
     case 'paragraph':
       return `${inside.join('')}\n\n`
     case 'tableRow':
