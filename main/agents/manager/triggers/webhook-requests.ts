@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
+import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { pageDecoder } from '../../../page-decoder.ts'
 import { isLocalAgentHttpAuthorized, sendJson, sendUnauthorized } from './local-agent-server.ts'
 import type { TriggerRunRequest } from './trigger-run-request.ts'
@@ -56,7 +57,8 @@ export async function answerWebhookRequest(
     return sendJson(response, refusal.status, { error: refusal.error })
   }
   const run = webhookToRunRequest(agentId, request, body, now())
-  log(`[WEBHOOK] received ${agentId} dedupeKey= ${run.dedupeKey} text= ${run.text.slice(0, LOGGED_CHARACTERS)}`)
+  const start = withoutLineBreaks(run.text.slice(0, LOGGED_CHARACTERS))
+  log(`[WEBHOOK] received ${agentId} dedupeKey= ${run.dedupeKey} text= ${start}`)
   onHook(agentId, run)
   sendJson(response, 200, { ok: true, agentId })
 }
