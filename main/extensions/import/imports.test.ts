@@ -310,6 +310,11 @@ test('a team is found in the way that its repository writes it', async (t) => {
       ['team/ada-tarvio-agent-json Ada team/ada.tarvio-agent.json '],
       ['tarvio-team-inner-malformed:bob.tarvio-agent.json'],
     ],
+    [
+      { 'tarvio-agent.json': '{"name": "审核"}', 'tarvio-agent (1).json': '{"name": "翻译"}' },
+      ['tarvio-agent-1-json 翻译 tarvio-agent (1).json ', 'tarvio-agent-json 审核 tarvio-agent.json '],
+      [],
+    ],
   ]
   for (const [files, agents, warnings] of teams) {
     await serveRepository(t, files)

@@ -8,22 +8,25 @@ import type { RepoTree } from './repo-tree.ts'
 
 const TEAM_MANIFEST = 'tarvio-team.json'
 const AGENT_MANIFEST = 'tarvio-agent.json'
-const SAVED_AGENT = '.tarvio-agent.json'
+/** A browser numbers files of the same name, and takes the dot away before which no Latin letter of the agent's name stands. */
+const SAVED_AGENT = /(?:^|[./])tarvio-agent(?: ?\(\d+\))?\.json$/
+const NUMBERED_MANIFEST = /^tarvio-agent ?\(\d+\)\.json$/
 
 export function findNativeAgents(tree: RepoTree): Findings {
   if (tree.has(TEAM_MANIFEST)) return findTeam(tree)
-  return tree.has(AGENT_MANIFEST) ? findSingleAgent(tree) : { agents: [], warnings: [] }
+  const isOneOfSeveral = tree.listFiles('', (path) => NUMBERED_MANIFEST.test(path)).length > 0
+  return tree.has(AGENT_MANIFEST) && !isOneOfSeveral ? findSingleAgent(tree) : { agents: [], warnings: [] }
 }
 
 /** Those whose files the app has saved. One that was cut off would make an agent that knows nothing. */
 export function findSavedAgents(tree: RepoTree): Findings {
   const warnings: string[] = []
   const agents = tree
-    .listFiles('', (path) => path.endsWith(SAVED_AGENT) && !isDeniedPath(path))
+    .listFiles('', (path) => SAVED_AGENT.test(path) && !isDeniedPath(path))
     .flatMap((path) => {
       const data = readMemberManifest(tree, path, warnings)
       if (Object.keys(data).length === 0) return []
-      const name = readString(data, 'name') ?? path.split('/').at(-1)!.slice(0, -SAVED_AGENT.length)
+      const name = readString(data, 'name') ?? (path.replace(SAVED_AGENT, '').split('/').at(-1) || 'imported-agent')
       const description = readString(data, 'description') ?? `Imported from ${path}`
       return { ...createFoundAgent(path, 'native-manifest', { name, description, data }), manifestPath: path }
     })
