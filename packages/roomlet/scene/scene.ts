@@ -168,6 +168,8 @@ const commands: Record<string, (payload: Record<string, string>) => void> = {
   save: () => editor.save(),
 }
 
+// As when the user closes the dashboard over it.
+addEventListener('pagehide', () => editor.save())
 addEventListener('message', ({ source, data }) => {
   if (source !== parent || typeof data !== 'object' || data === null) return
   switch (data.type) {
