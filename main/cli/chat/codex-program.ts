@@ -43,7 +43,7 @@ export class CodexProgram implements MessageProgram {
   }
 
   async prepare(
-    { id, model, digest }: Conversation,
+    { id, model, digest, news }: Conversation,
     prompt: SentPrompt,
     { memoryInput, images = [] }: CliSendOptions,
   ): Promise<PreparedMessage> {
@@ -64,7 +64,7 @@ export class CodexProgram implements MessageProgram {
       input: withSilentContext({
         ...prompt,
         systemInstructions: codexInstructions(platform),
-        conversation: digest,
+        conversation: id ? news : digest,
         connectedServices: connectedServices === 'none' ? '' : connectedServices,
         recalledMemories: notes.recall(memoryInput ?? prompt.text, NOTES_RECALLED),
       }),

@@ -87,7 +87,7 @@ export class GeminiProgram implements MessageProgram {
   }
 
   async prepare(
-    { id, model: chosen = GEMINI_CLI_DEFAULT_MODEL, digest }: Conversation,
+    { id, model: chosen = GEMINI_CLI_DEFAULT_MODEL, digest, news }: Conversation,
     prompt: SentPrompt,
     { memoryInput, files = [] }: CliSendOptions,
   ): Promise<PreparedMessage> {
@@ -113,7 +113,7 @@ export class GeminiProgram implements MessageProgram {
       input: withSilentContext({
         ...prompt,
         systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),
-        conversation: digest,
+        conversation: id ? news : digest,
         recalledMemories: prompt.text.length < MIN_RECALLING_LENGTH ? '' : notes.recall(question, NOTES_RECALLED),
       }),
       translator,

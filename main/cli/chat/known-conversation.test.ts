@@ -16,7 +16,6 @@ const conversations = [
     now: [...many.slice(6, 30), ...own, ...others],
     news: others,
   },
-  { rule: 'after an edit there is none', before: many.slice(0, 5), now: many.slice(0, 3), news: [] },
   {
     rule: 'a conversation that it does not know is told whole',
     before: others,
@@ -35,4 +34,14 @@ for (const { rule, before, now, news } of conversations) {
 test('a session that has not been asked yet hears of all that was said since it began', () => {
   const known = new KnownConversation(digest(...own))
   assert.equal(known.takeNews(digest(...own, ...others)), digest(...others))
+})
+
+test('a session hears when the user has gone back, and to where', () => {
+  const known = new KnownConversation('')
+  assert.equal(known.takeNews(''), '')
+  assert.equal(known.takeNews(digest(...own)), '')
+  assert.match(known.takeNews(digest(...own)), /^The user has gone back [\s\S]*All of it\.[\s\S]*Assistant: Done\.$/) // tried again
+  assert.match(known.takeNews(''), /^The user has gone back .*\n\n\(It begins anew/)
+  assert.equal(known.takeNews(digest(...others)), '')
+  assert.match(known.takeNews(digest(own[0]!, 'Assistant: Another version.')), /Another version\.$/)
 })

@@ -2,6 +2,10 @@
  * What a session that lives on knows of its tab's conversation, in which other models may have answered meanwhile. The pages tell
  * the latest messages before each prompt, each as a paragraph that begins with who spoke.
  */
+const WENT_BACK =
+  'The user has gone back in this conversation, and whatever is missing here no longer counts. Files that you have changed since are as you left them.'
+const NOTHING_LEFT = '(It begins anew with their next message.)'
+
 export class KnownConversation {
   #told: string[]
   /** The session has answered a prompt since then. */
@@ -15,9 +19,12 @@ export class KnownConversation {
   takeNews(digest: string): string {
     const messages = messagesIn(digest)
     const { news, isContinued } = this.#newsIn(messages)
+    // Its own turn is gone, or another version of an earlier one is shown.
+    const hasGoneBack = this.#hasAnswered && (isContinued ? !news.length : messages[0] === this.#told[0])
     const ownTurn = isContinued && this.#hasAnswered ? lengthOfTurn(news) : 0
     this.#told = messages
     this.#hasAnswered = true
+    if (hasGoneBack) return [WENT_BACK, digest || NOTHING_LEFT].join('\n\n')
     return news.slice(ownTurn).join('\n\n')
   }
 

@@ -12,8 +12,10 @@ export type Conversation = {
   folder: string
   /** The program's own choice when absent. */
   model?: string
-  /** What was said in the tab with other models. */
+  /** What was said in the tab. */
   digest: string
+  /** What of it the program does not know yet, where it goes on with a conversation. */
+  news: string
 }
 
 export type MessageEnd = EventOfType<'task_complete' | 'error'>

@@ -52,6 +52,7 @@ test('a conversation goes on in its thread, and hears once what was said elsewhe
   assert.deepEqual(await Promise.all([send('One'), send('Two')]), [true, { ok: false, reason: 'busy' }])
   await until(() => ends().length)
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole', sessionId: 'thread' }])
+  codexManager.startSession('tab', { digest: 'User: Before\n\nUser: One\n\nAssistant: Whole' })
   await send('Three', { images: ['/a.png'] })
   await until(() => ends().length === 2)
   assert.deepEqual(args(0).slice(0, 5), [

@@ -5,6 +5,7 @@ import type { InterruptibleCliSessions } from '../../services/cli-services.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { readSentPrompt } from '../prompts/sent-prompt.ts'
 import { Exchange, type ExchangeDependencies } from './exchange.ts'
+import { KnownConversation } from './known-conversation.ts'
 import type { Conversation, MessageEnd, MessageProgram } from './message-program.ts'
 import { MessageRun } from './message-run.ts'
 import { resolveFolder } from './resolve-folder.ts'
@@ -20,7 +21,10 @@ type Dependencies = ExchangeDependencies & {
   homeFolder: string
 }
 
-type Tab = Conversation & {
+type Tab = Omit<Conversation, 'digest' | 'news'> & {
+  /** As the pages have told it for the next message. */
+  digest?: string
+  known: KnownConversation
   /** At work: the tab takes no other message. */
   run: MessageRun | null
   /** Whose events belong to the tab. A run that was stopped may tell its end, unless the tab has gone on by then. */
@@ -129,10 +133,12 @@ export class MessageSessions implements InterruptibleCliSessions {
       if (tab.run === run) tab.run = null
       return this.#refuse(tabId, path ? 'no_auth' : 'not_installed')
     }
-    const { digest } = tab
-    tab.digest = ''
+    const { digest = '' } = tab
+    if (!tab.id) tab.known = new KnownConversation(digest)
+    const news = tab.digest === undefined ? '' : tab.known.takeNews(digest)
+    tab.digest = undefined
     run
-      .answer(path, { ...tab, digest }, readSentPrompt(prompt), options)
+      .answer(path, { ...tab, digest, news }, readSentPrompt(prompt), options)
       .then((end) => end && this.#finish(tabId, tab, run, end))
     return true
   }
@@ -157,7 +163,13 @@ export class MessageSessions implements InterruptibleCliSessions {
   #tabOf(tabId: string): Tab {
     const known = this.#tabs.get(tabId)
     if (known) return known
-    const tab = { id: null, folder: this.#dependencies.homeFolder, digest: '', run: null, heard: null }
+    const tab = {
+      id: null,
+      folder: this.#dependencies.homeFolder,
+      known: new KnownConversation(''),
+      run: null,
+      heard: null,
+    }
     this.#tabs.set(tabId, tab)
     return tab
   }
