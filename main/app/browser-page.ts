@@ -88,6 +88,7 @@ button {
 button:hover { background: radial-gradient(120% 160% at 50% 0, #55534a, #383834 55%, #2a2a27) }
 button:active { transform: translateY(1px) }
 @media (max-width: 480px) { body { padding-top: 32px } }
+@media (forced-colors: active) { button { border: 1px solid } }
 `
 const CLOSE_TAB = 'setTimeout(() => window.close(), 150)'
 

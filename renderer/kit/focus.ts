@@ -91,7 +91,7 @@ export function returnFocus(closed: Element | null, places: (Element | null)[]) 
   const isLost = !focused || focused === document.body || closed?.contains(focused)
   if (!isLost) return
   const place = findPlace(places)
-  if (place) place.focus()
+  if (place) place.focus({ preventScroll: true })
   else focusHomeOfPage()
 }
 

@@ -84,6 +84,7 @@ function OpenedPopover(props: PopoverProps & KindProps) {
       returnFocus(opened, placesForFocus)
     }
   }, [isShown, trigger, openThings])
+  useScrolledAway(isShown, trigger, onClose)
 
   if (!layer) return null
   return createPortal(
@@ -96,6 +97,22 @@ function OpenedPopover(props: PopoverProps & KindProps) {
     </AnimatePresence>,
     layer,
   )
+}
+
+/** Whoever scrolls on has left what opened the pop-up, and nothing would tell any more what it belongs to. */
+function useScrolledAway(isShown: boolean, trigger: RefObject<HTMLElement | null>, leave: () => void) {
+  const left = useEffectEvent(leave)
+  useEffect(() => {
+    if (!isShown || !trigger.current) return
+    let wasInView = false
+    const view = new IntersectionObserver((entries) => {
+      const { isIntersecting, target } = entries.at(-1)!
+      if (wasInView && !isIntersecting && target.isConnected) left()
+      wasInView = isIntersecting
+    })
+    view.observe(trigger.current)
+    return () => view.disconnect()
+  }, [isShown, trigger])
 }
 
 function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLDivElement | null> }) {

@@ -98,8 +98,16 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   }
   await untilDrawn()
   assert.equal((await prompt.boundingBox())?.y, place?.y, 'the form moves while the user writes in it')
+  await page.setViewportSize({ width: 1_200, height: 400 })
   await press('Add skill')
-  await page.getByRole('menuitem', { name: 'Write skill instructions' }).click()
+  const writeSkill = page.getByRole('menuitem', { name: 'Write skill instructions' })
+  await writeSkill.waitFor()
+  await page.mouse.wheel(0, -2_000) // the menu goes with its button, and the page stays where the user scrolls to
+  await writeSkill.waitFor({ state: 'detached' })
+  while ((await page.getByText('Created by').boundingBox())!.y < 0) await page.waitForTimeout(20)
+  await page.setViewportSize({ width: 1_200, height: 880 })
+  await press('Add skill')
+  await writeSkill.click()
   await page.getByLabel('Skill name').fill('Deploy')
   await page.getByLabel('Description').fill('Deploy: build and ship')
   await page.getByRole('textbox', { name: 'Instructions' }).fill(PROCEDURE)
