@@ -51,7 +51,7 @@ export function useBoardView(
       },
       { signal },
     )
-    frame.addEventListener('mousedown', (press) => startPan(press, frame, view, controls.show), { signal })
+    frame.addEventListener('pointerdown', (press) => startPan(press, frame, view, controls.show), { signal })
     return () => {
       listening.abort()
       sizes.disconnect()
@@ -109,8 +109,13 @@ function createControls(
 }
 
 /** A press on a card is the card's. */
-function startPan(press: MouseEvent, frame: HTMLElement, view: RefObject<BoardView>, show: (next: BoardView) => void) {
-  if (press.button !== 0 || (press.target as Element).closest('[data-org-card], input')) return
+function startPan(
+  press: PointerEvent,
+  frame: HTMLElement,
+  view: RefObject<BoardView>,
+  show: (next: BoardView) => void,
+) {
+  if (press.button !== 0 || !press.isPrimary || (press.target as Element).closest('[data-org-card], input')) return
   const start: Point = { x: press.clientX - view.current.pan.x, y: press.clientY - view.current.pan.y }
   const panning = new AbortController()
   const { signal } = panning
@@ -120,10 +125,10 @@ function startPan(press: MouseEvent, frame: HTMLElement, view: RefObject<BoardVi
   }
   frame.dataset['panning'] = 'true'
   frame.addEventListener(
-    'mousemove',
+    'pointermove',
     ({ clientX, clientY }) => show({ ...view.current, pan: { x: clientX - start.x, y: clientY - start.y } }),
     { signal },
   )
-  frame.addEventListener('mouseleave', end, { signal })
-  addEventListener('mouseup', end, { signal })
+  for (const ending of ['pointerleave', 'pointercancel']) frame.addEventListener(ending, end, { signal })
+  addEventListener('pointerup', end, { signal })
 }
