@@ -33,6 +33,8 @@ export function Flyout(props: FlyoutProps) {
   const row = useRef<HTMLButtonElement>(null)
   const menu = useRef<HTMLElement | null>(null)
   const [open, setOpen] = useState(false)
+  const [isTouched, setTouched] = useState(false)
+  const choose = isTouched ? undefined : onChoose // a finger cannot point at a row without pressing it
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(closing.current), [])
 
@@ -57,11 +59,12 @@ export function Flyout(props: FlyoutProps) {
         {...rowProps}
         label={label}
         leadsOn
-        keepsOpen={!onChoose}
+        keepsOpen={!choose}
         aria-haspopup="menu"
         aria-expanded={open}
         data-flyout-width={width}
-        onChoose={onChoose ?? show}
+        onChoose={choose ?? show}
+        onPointerDown={({ pointerType }) => setTouched(pointerType === 'touch')}
         onPointerEnter={show}
         onPointerLeave={hideSoon}
         onKeyDown={(event) => event.key === 'ArrowRight' && show()}

@@ -1,6 +1,6 @@
 /** The windows of an app that was started with `TARVIO_DEVTOOLS_PORT`, as a test drives them. */
 import { setTimeout as wait } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type Locator, type Page } from 'playwright-core'
 import { cutIntoPieces } from '../../desktop/chromium/text-pieces.ts'
 import { type Cleanup, MAX_WAIT_MS } from './device.ts'
 
@@ -26,6 +26,16 @@ export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Pa
     await wait(100)
   }
   throw new Error(`The window ${addresses.join(' or ')} never opened; there were ${seen.join(', ') || 'none'}`)
+}
+
+/** As a finger does on a touch screen. */
+export async function tap(target: Locator) {
+  await target.waitFor()
+  const { x, y, width, height } = (await target.boundingBox())!
+  const devtools = await target.page().context().newCDPSession(target.page())
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
 }
 
 /** What the page sends to the main process from now on. */

@@ -4,12 +4,12 @@ import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, type ChatStep, chat, startOutside } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { DEVTOOLS_PORT, findWindow, tap } from './app-window.ts'
 import { Device } from './device.ts'
 
 /** Of the page. */
@@ -193,15 +193,6 @@ function hire(page: Page, name: string): Promise<string> {
     if ('error' in made) throw new Error(made.error)
     return made.agentId
   }, name)
-}
-
-async function tap(target: Locator) {
-  await target.waitFor()
-  const { x, y, width, height } = (await target.boundingBox())!
-  const devtools = await target.page().context().newCDPSession(target.page())
-  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
-  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
-  await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
 }
 
 const report = (page: Page, agentId: string) => page.evaluate((id) => tarvio.executeAgent(id, 'Report now'), agentId)

@@ -7,7 +7,7 @@ import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { chat, json, startOutside } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow, hearPage, pushToPage } from './app-window.ts'
+import { DEVTOOLS_PORT, findWindow, hearPage, pushToPage, tap } from './app-window.ts'
 import { Device } from './device.ts'
 
 /** Of the page. */
@@ -107,6 +107,10 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
   await expectInWindow(page, 1)
   await press('Escape')
   assert(await hasFocus())
+
+  await tap(picker)
+  await tap(page.getByRole('menuitemcheckbox', { name: /OpenRouter/ })) // a finger cannot point at the row first
+  await expectInWindow(page, 2)
 })
 
 test('an agent gets one answer, after the user could read the whole command', async (t) => {
