@@ -311,8 +311,17 @@ test('a team is found in the way that its repository writes it', async (t) => {
       ['tarvio-team-inner-malformed:bob.tarvio-agent.json'],
     ],
     [
-      { 'tarvio-agent.json': '{"name": "审核"}', 'tarvio-agent (1).json': '{"name": "翻译"}' },
-      ['tarvio-agent-1-json 翻译 tarvio-agent (1).json ', 'tarvio-agent-json 审核 tarvio-agent.json '],
+      {
+        'tarvio-agent.json': '{"name": "审核"}',
+        'tarvio-agent (1).json': '{"name": "翻译"}',
+        'copied.json': JSON.stringify(SPEC),
+        'package.json': '{"name": "x"}',
+      },
+      [
+        'copied-json Scout copied.json ',
+        'tarvio-agent-1-json 翻译 tarvio-agent (1).json ',
+        'tarvio-agent-json 审核 tarvio-agent.json ',
+      ],
       [],
     ],
   ]

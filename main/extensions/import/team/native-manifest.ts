@@ -1,4 +1,5 @@
 /** Agents that a repository lists for Tarvio: a team in `tarvio-team.json`, or the one of `tarvio-agent.json`. */
+import { AGENT_SPEC_FORMAT } from '../../../../window-bridge/agent-specs.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { isDeniedPath, topFolderOf } from './agent-paths.ts'
@@ -22,7 +23,7 @@ export function findNativeAgents(tree: RepoTree): Findings {
 export function findSavedAgents(tree: RepoTree): Findings {
   const warnings: string[] = []
   const agents = tree
-    .listFiles('', (path) => SAVED_AGENT.test(path) && !isDeniedPath(path))
+    .listFiles('', (path) => (SAVED_AGENT.test(path) || isExportedAgent(tree, path)) && !isDeniedPath(path))
     .flatMap((path) => {
       const data = readMemberManifest(tree, path, warnings)
       if (Object.keys(data).length === 0) return []
@@ -31,6 +32,15 @@ export function findSavedAgents(tree: RepoTree): Findings {
       return { ...createFoundAgent(path, 'native-manifest', { name, description, data }), manifestPath: path }
     })
   return { agents, warnings }
+}
+
+/** The text that the user has copied may stand in a file of any name. */
+function isExportedAgent(tree: RepoTree, path: string): boolean {
+  try {
+    return path.endsWith('.json') && tree.readContent(path).includes(`"${AGENT_SPEC_FORMAT}"`)
+  } catch {
+    return false // it is too large
+  }
 }
 
 function findTeam(tree: RepoTree): Findings {
