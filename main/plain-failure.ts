@@ -12,6 +12,7 @@ const PLAIN_TEXTS: [RegExp, string][] = [
   [/\S*\btar: [^\n]*(?:Wrote only|[Nn]o space left)[\s\S]*/g, FULL],
   [/\bcurl: \((?:5|6|7|28|35|52|56)\) [^\n]*/g, NO_CONNECTION],
   [/\bfetch failed: (?=\S)|\bcurl: \(\d+\) /g, ''],
+  [/\bThe requested URL returned error: (\d+)/g, 'The download failed (HTTP $1). Try again later.'],
   [/\bfetch failed\b/g, NO_CONNECTION],
   [
     /\b(?:connect|getaddrinfo|read|write) E(?:CONN|NOTFOUND|AI_|TIMEDOUT|HOST|NET|PIPE|ACCES)[A-Z]*\b(?: [\w.:[\]-]+)?/g,
