@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import sharp from 'sharp'
 import { PNG } from '../engine-fixture.ts'
-import { buildDocumentBlocks, describeDroppedAttachments, ImageBlocks } from './attachments.ts'
+import { asKnownKind, buildDocumentBlocks, describeDroppedAttachments, ImageBlocks } from './attachments.ts'
 
 const tooLarge = `data:image/png;base64,${'AAAA'.repeat((18.5 * 1024 * 1024) / 3)}`
 const refused: [dataUrl: unknown, reason: string][] = [
@@ -29,6 +29,15 @@ test('a picture is sent as what it is, or the user reads why not', () => {
   ]
   const { blocks, kept } = images.buildImageBlocks(twins, 'gpt-5.4')
   assert.deepEqual([blocks[0]?.image_url.url, kept], [PNG, [twins[0]]])
+})
+
+test('a drawing is sent as a picture that services know', async () => {
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="9" height="9"/></svg>'
+  const dataUrl = `data:image/svg+xml;base64,${Buffer.from(drawing).toString('base64')}`
+  const known = await asKnownKind({ name: 'logo.svg', dataUrl })
+  assert.equal(new ImageBlocks().buildImageBlocks([known], 'gpt-5.4').kept.length, 1)
+  const unreadable = { name: 'a.heic', dataUrl: 'data:image/heic;base64,AAAA' }
+  assert.equal(await asKnownKind(unreadable), unreadable)
 })
 
 test('a photo is sent as it was seen, whichever way the camera was held', async () => {

@@ -50,6 +50,23 @@ export function validateImageDataUrl({ dataUrl }: Partial<ChatImageAttachment>):
   return { ok: true, dataUrl: isAsItSays ? dataUrl : `data:${mimeType};base64,${payload}`, mimeType, byteLength }
 }
 
+const KNOWN_KINDS = /^data:image\/(?:png|jpeg|gif|webp);/
+
+/** A drawing or a scan, which services would refuse, as a picture of a kind that they know. Others stay as they are. */
+export async function asKnownKind(image: ChatImageAttachment): Promise<ChatImageAttachment> {
+  const head = KNOWN_KINDS.test(image.dataUrl) ? null : DATA_URL_HEAD.exec(image.dataUrl)
+  if (!head) return image
+  try {
+    const { default: sharp } = await import('sharp') // only few need it, and it takes a while to load
+    const picture = await sharp(Buffer.from(image.dataUrl.slice(head[0].length), 'base64'))
+      .png()
+      .toBuffer()
+    return { ...image, dataUrl: `data:image/png;base64,${picture.toString('base64')}` }
+  } catch {
+    return image // the user is told of it
+  }
+}
+
 /** Keeps what it found out about each picture, since every request of a conversation holds all of its pictures. */
 export class ImageBlocks {
   readonly #checks = new WeakMap<ChatImageAttachment, ImageCheck>()

@@ -1,9 +1,10 @@
 /** Takes a prompt into the conversation, as far as the model can make use of it, and has it answered. */
 import { setTimeout as delay } from 'node:timers/promises'
+import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { retoldConversation } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
-import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
+import { asKnownKind, buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
 import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
 import type { Prompt } from './prompt.ts'
 
@@ -30,7 +31,8 @@ export class PromptAnswers {
       emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
     }
 
-    const { images, documents, dropped } = this.#checkAttachments(prompt, activeModel)
+    const pictures = prompt.images?.length ? await Promise.all(prompt.images.map(asKnownKind)) : []
+    const { images, documents, dropped } = this.#checkAttachments(activeModel, pictures, prompt.documents)
     const note = describeDroppedAttachments(dropped)
     // The blank line keeps the answer from going on in the last line of the list.
     if (note) for (const text of [`\n${note}\n`, '\n']) emitEvent({ type: 'text_chunk', text })
@@ -59,7 +61,7 @@ export class PromptAnswers {
     }
   }
 
-  #checkAttachments({ images: given = [], documents = [] }: Prompt, activeModel: string) {
+  #checkAttachments(activeModel: string, given: ChatImageAttachment[], documents: ChatDocumentAttachment[] = []) {
     const images = this.#dependencies.images.buildImageBlocks(given, activeModel)
     const texts = buildDocumentBlocks(documents)
     const reasons = images.dropped.map(({ name, reason }) => `${name}:${reason}`).join('|')
