@@ -4,10 +4,13 @@ import type { MessageAttachment, TabMessage } from '../../state/session-tab.ts'
 import { SiteIcon } from './site-button.tsx'
 import './sent-contexts.css'
 
+/** The browser draws neither the photos of iPhones nor scans. */
+const NOT_DRAWN = /^data:image\/(?:hei[cf]|tiff)/
+
 /** What went with a prompt: windows, browser tabs, files and pictures. */
 export function SentContexts({ message }: { message: TabMessage }) {
   const { connectedWindows = [], connectedTabs = [], attachments = [] } = message
-  const images = attachments.filter(({ type, dataUrl }) => type === 'image' && dataUrl)
+  const images = attachments.filter(({ type, dataUrl }) => type === 'image' && dataUrl && !NOT_DRAWN.test(dataUrl))
   const files = attachments.filter((attachment) => !images.includes(attachment))
   const chips = connectedWindows.length + connectedTabs.length + files.length
   return (
