@@ -76,7 +76,6 @@ export type SessionTab = {
   sessionModel: string | null
   sessionTools: string[]
   sessionMcpServers: unknown[]
-  sessionSkills: unknown[]
   sessionVersion: string | null
   queuedPrompts: string[]
   workingDirectory: string
@@ -134,7 +133,6 @@ export function makeLocalTab(fields: Partial<SessionTab> = {}): SessionTab {
     sessionModel: null,
     sessionTools: [],
     sessionMcpServers: [],
-    sessionSkills: [],
     sessionVersion: null,
     queuedPrompts: [],
     workingDirectory: '~',

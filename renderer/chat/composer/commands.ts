@@ -60,11 +60,7 @@ export function createCommandActions(
   return {
     chooseCommand(row) {
       const { typeahead } = getState()
-      const name = row.command.slice(1)
-      const isSkill =
-        (typeahead?.kind === 'commands' && typeahead.ofSkills) ||
-        row.sources !== undefined ||
-        currentTab()?.sessionSkills.includes(name)
+      const isSkill = (typeahead?.kind === 'commands' && typeahead.ofSkills) || row.sources !== undefined
       setState({ ...EMPTY_DRAFT, typeahead: null })
       if (isSkill) getState().beginWith(`${row.command} `)
       else run[row.command as BuiltInCommand]()

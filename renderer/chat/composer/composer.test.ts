@@ -246,8 +246,9 @@ for (const { from, model, to } of modelSwitches) {
 
 test('what the last run cost is told in one line', async () => {
   const { type, press, shown, report } = openComposer()
+  report({ ...beginRun, skills: ['cost'] } as NormalizedEvent) // Claude Code has commands of the same names
   const ended = { ...completeRun, costUsd: 0.01234, durationMs: 12_340, usage: { input_tokens: 1234 } }
-  report(beginRun, ended as NormalizedEvent)
+  report(ended as NormalizedEvent)
   type('/cost')
   press('Enter')
   await settled()

@@ -142,6 +142,18 @@ test('a coding CLI that was stopped and ends only now does not end the next prom
   assert.equal(overlay.tab().status, 'completed')
 })
 
+test('a coding CLI that the user stops leaves a note, and what the run before has cost', async () => {
+  const overlay = openOverlay()
+  overlay.store.getState().setChatMode('code')
+  await overlay.store.getState().sendMessage('One')
+  overlay.report({ ...completeRun, costUsd: 1 })
+  await overlay.store.getState().sendMessage('Two')
+  const stopped = { ...completeRun, result: 'Interrupted', sessionId: '' }
+  overlay.report(stopped, stopped)
+  assert.deepEqual(overlay.shown(), ['user: One', 'user: Two', 'system: Stopped.'])
+  assert.partialDeepStrictEqual(overlay.tab(), { status: 'completed', lastResult: { totalCostUsd: 1 } })
+})
+
 test('an answer stays when a coding CLI goes on by itself later', async () => {
   const overlay = openOverlay()
   await overlay.store.getState().sendMessage('Build it')

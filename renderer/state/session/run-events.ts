@@ -54,7 +54,6 @@ const EFFECTS: Effects = {
     sessionModel: session.model,
     sessionTools: session.tools,
     sessionMcpServers: session.mcpServers,
-    sessionSkills: session.skills,
     sessionVersion: session.version,
     ...(!isWarmup && startedRun(tab)),
   }),
@@ -74,21 +73,7 @@ const EFFECTS: Effects = {
     messages: [...messages, newToolCard('Tarvio action', 'completed', { content: summary || '' })],
   }),
   task_update: ({ messages }, { message }) => ({ messages: withToolInputs(messages, message.content) }),
-  task_complete: (tab, { usage, ...event }, { isInView }) => ({
-    ...endedRun(tab, 'completed'),
-    lastResult: {
-      totalCostUsd: event.costUsd,
-      durationMs: event.durationMs,
-      numTurns: event.numTurns,
-      usage,
-      sessionId: event.sessionId,
-    },
-    cumulativeUsage: Object.fromEntries(
-      USAGE_COUNTERS.map((counter) => [counter, (tab.cumulativeUsage[counter] ?? 0) + (usage[counter] ?? 0)]),
-    ),
-    hasUnread: tab.hasUnread || !isInView,
-    permissionDenied: event.permissionDenials?.length ? { tools: event.permissionDenials } : null,
-  }),
+  task_complete: (tab, event, { isInView }) => (isStop(event) ? stoppedCli(tab) : completedRun(tab, event, isInView)),
   error: (tab, { message, isError }, { rules }) => {
     if (!isError) return stoppedRun(tab)
     const ended = endedRun(tab, 'failed')
@@ -136,10 +121,37 @@ function startedRun({ queuedPrompts, messages }: SessionTab): Partial<SessionTab
   }
 }
 
+function completedRun(
+  tab: SessionTab,
+  { usage, ...event }: EventOfType<'task_complete'>,
+  isInView: boolean,
+): Partial<SessionTab> {
+  return {
+    ...endedRun(tab, 'completed'),
+    lastResult: {
+      totalCostUsd: event.costUsd,
+      durationMs: event.durationMs,
+      numTurns: event.numTurns,
+      usage,
+      sessionId: event.sessionId,
+    },
+    cumulativeUsage: Object.fromEntries(
+      USAGE_COUNTERS.map((counter) => [counter, (tab.cumulativeUsage[counter] ?? 0) + (usage[counter] ?? 0)]),
+    ),
+    hasUnread: tab.hasUnread || !isInView,
+    permissionDenied: event.permissionDenials?.length ? { tools: event.permissionDenials } : null,
+  }
+}
+
 /** The user wanted it so: nothing has failed. */
 function stoppedRun(tab: SessionTab): Partial<SessionTab> {
   const ended = endedRun(tab, 'completed')
   return { ...ended, messages: [...ended.messages, newMessage('system', 'Stopped.')], permissionDenied: null }
+}
+
+/** What the latest run has cost stays known. The CLI may only have waited in the tab. */
+function stoppedCli(tab: SessionTab): Partial<SessionTab> {
+  return isBusy(tab) ? stoppedRun(tab) : {}
 }
 
 /** Follows at once when the user has stopped a coding CLI. */
