@@ -2,7 +2,6 @@
 import { useEffect } from 'react'
 import { MAIN_CHAT_BROWSER_AGENT_ID } from '../../../window-bridge/browser.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
-import { isRunning } from '../../agents/agent-health.ts'
 import type { BrowserCard, ChatState } from '../../channels/chat-store.ts'
 import { useAgentFeedStore, useChatStore } from '../../stores.ts'
 
@@ -33,7 +32,7 @@ function completeStaleCards() {
     if (status !== 'active') continue
     const agent = agents.find(({ id }) => id === agentId)
     const isOfMainChat = agentId === MAIN_CHAT_BROWSER_AGENT_ID
-    const isDone = isOfMainChat || (agent !== undefined && !isRunning(agent))
+    const isDone = isOfMainChat || (agent !== undefined && agent.status !== 'running')
     const quietMs = isOfMainChat ? STALE_AFTER_MS : STALE_CHECK_MS
     if (isDone && Date.now() - latestAt >= quietMs) completeBrowserCard(runId)
   }
