@@ -13,8 +13,8 @@ export type AgentConfig = {
   agentRole?: string
   adapterType?: AgentAdapterType
   model: string
-  /** It was made before the user had any, and its first run takes what is there by then. */
-  awaitsModel?: boolean
+  /** Nobody has chosen its model, so that it goes on with another where that one can't work, as after a change of keys. */
+  hasUsualModel?: boolean
   /** A cron expression in local time. */
   schedule?: string
   triggers: AgentTrigger[]

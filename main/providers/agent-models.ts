@@ -84,7 +84,9 @@ export function pickServedModel(
 
 /** For a new agent, by the keys that the user has. The user's own endpoint or Ollama may serve none of the usual models. */
 export function pickDefaultModel(providerManager: Pick<ProviderManager, 'listProviders'>): string {
-  const active = providerManager.listProviders().filter(({ isActive }) => isActive)
+  const all = providerManager.listProviders().filter(({ isActive }) => isActive)
+  const usable = all.filter(({ authFailed }) => !authFailed)
+  const active = usable.length > 0 ? usable : all
   let ownModel: string | undefined
   for (const [vendor, model] of VENDOR_DEFAULTS) {
     const serving = active.filter(({ type }) => type.startsWith(vendor))

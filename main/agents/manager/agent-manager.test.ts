@@ -51,7 +51,7 @@ test('a new agent runs: the pages see it work and rest, and a line of it stays',
   assert.partialDeepStrictEqual(office.ledger(one.id), [{ status: 'completed', outputPreview: 'Watered.' }])
 })
 
-test('an agent that was made before the user had any model works with the first that they connect', async (t) => {
+test('an agent whose model nobody has chosen works with whatever the user has connected by then', async (t) => {
   const providers: ReturnType<ManagerServices['providerManager']['listProviders']> = []
   const hasModel = (model: string) => providers.some(({ models }) => models.includes(model))
   const { manager } = createTestManager(t, () => ({ output: 'Watered.' }), {
@@ -64,6 +64,13 @@ test('an agent that was made before the user had any model works with the first 
   providers.push(providerEntry({ id: 'custom-api:home', baseURL: 'http://127.0.0.1:1', models: ['mine'] }))
   assert.equal((await manager.executeAgent(ann.id, 'Water the garden', user)).output, 'Watered.')
   assert.partialDeepStrictEqual(manager.listAgents()[0], { model: 'mine', adapterType: 'openai_inprocess' })
+
+  providers[0]!.authFailed = true
+  await manager.executeAgent(ann.id, 'Water the garden', user)
+  assert.equal(manager.listAgents()[0]?.model, 'mine', 'there is no other yet')
+  providers.push(providerEntry({ id: 'custom-api:new', baseURL: 'http://127.0.0.1:1', models: ['other'] }))
+  await manager.executeAgent(ann.id, 'Water the garden', user)
+  assert.equal(manager.listAgents()[0]?.model, 'other')
 })
 
 test('a new agent runs on a plan that the user has, else with their key', async (t) => {

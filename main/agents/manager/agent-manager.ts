@@ -81,7 +81,7 @@ export class AgentManager {
       memoryDreamer: new MemoryDreamer({ agentsDir: () => accounts.getAccountTarvioPath('agents'), now, log }),
     })
     const runTasks = new RunTasks({
-      takeFirstModel: (agent) => this.records.takeFirstModel(agent),
+      findUsualModel: (agent) => this.records.findUsualModel(agent),
       ...services,
       getTracer: () => this.#getTracer(),
       dreams: this.dreams,

@@ -22,7 +22,8 @@ type Dependencies = {
   outputVerification: Pick<OutputVerification, 'verifyRunOutput'>
   agentDeliveries: Pick<AgentDeliveries, 'routeCompletedAgentOutput'>
   dreams: AgentDreams
-  takeFirstModel: (agent: LoadedAgent) => void
+  /** False while the user has none. */
+  findUsualModel: (agent: LoadedAgent) => boolean
   /** Agents that came from the cloud get a runtime only now. */
   ensureRuntime: (agent: LoadedAgent) => NonNullable<LoadedAgent['runtime']>
   broadcastStatus: (agent: LoadedAgent) => void
@@ -43,8 +44,7 @@ export class RunTasks {
     options: RunTaskOptions,
     answered?: AgentRunResult,
   ): Promise<AgentRunResult> => {
-    this.#dependencies.takeFirstModel(agent)
-    if (agent.config.awaitsModel) return { output: '', tokensUsed: 0, error: NO_PROVIDER_TEXT }
+    if (!this.#dependencies.findUsualModel(agent)) return { output: '', tokensUsed: 0, error: NO_PROVIDER_TEXT }
     const { id, name, model, adapterType = 'openai_inprocess' } = agent.config
     const span = this.#dependencies.getTracer().startRun(id, name, model, adapterType)
     this.#resetDailyBudgetIfNeeded(agent)

@@ -26,7 +26,7 @@ import {
   saysStopped,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
-import { applyAgentProviderPolicy, chooseWay, hasAnyModel } from './provider-policy.ts'
+import { applyAgentProviderPolicy, canWork, chooseWay, hasAnyModel } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
 
@@ -83,7 +83,7 @@ export class AgentRecords {
     const config = createAgentRecord(input, surroundings)
     chooseWay(config, Boolean(input.model?.trim()), services)
     const isWayNamed = input.model?.trim() || (input.adapterType ?? 'openai_inprocess') !== 'openai_inprocess'
-    if (!isWayNamed && !hasAnyModel(services)) config.awaitsModel = true
+    if (!isWayNamed) config.hasUsualModel = true
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)
@@ -141,7 +141,7 @@ export class AgentRecords {
     if (changed.some((field) => MODEL_FIELDS.includes(field))) {
       chooseWay(config, true, services)
       noteElsewhere(config, MODEL_FIELDS, null)
-      delete config.awaitsModel
+      delete config.hasUsualModel
     } else this.applyAgentProviderPolicy(config)
     if (changed.includes('department')) noteElsewhere(config, PLACE_FIELDS, null)
     if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
@@ -227,14 +227,19 @@ export class AgentRecords {
     return true
   }
 
-  takeFirstModel(agent: LoadedAgent): void {
+  /** Before a run. False while the user has no model at all. */
+  findUsualModel(agent: LoadedAgent): boolean {
     const { services } = this.#dependencies
     const { config } = agent
-    if (!config.awaitsModel || !hasAnyModel(services)) return
-    Object.assign(config, { adapterType: 'openai_inprocess', model: pickDefaultModel(services.providerManager) })
-    chooseWay(config, false, services)
-    delete config.awaitsModel
+    if (!config.hasUsualModel || canWork(config, services)) return true
+    const model = pickDefaultModel(services.providerManager)
+    const other: AgentConfig = { ...config, adapterType: 'openai_inprocess', model }
+    chooseWay(other, false, services)
+    // A coding CLI that has worked before says best itself what is missing.
+    if (!canWork(other, services)) return hasAnyModel(services) || Boolean(config.completedRunCount)
+    Object.assign(config, { adapterType: other.adapterType, model: other.model })
     agent.save()
+    return true
   }
 
   /** Whoever holds a manager's seat rests while it has no schedule of its own. */

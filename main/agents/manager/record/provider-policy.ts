@@ -57,8 +57,17 @@ export function chooseWay(config: AgentConfig, isModelNamed: boolean, services: 
   }
 }
 
-/** Whether any agent could work. */
-export function hasAnyModel({ providerManager, signIns }: Pick<Dependencies, 'providerManager' | 'signIns'>): boolean {
+type Accounts = Pick<Dependencies, 'providerManager' | 'signIns'>
+
+/** Whether the agent's model can be asked, as far as the app knows. */
+export function canWork({ adapterType, model }: AgentConfig, { providerManager, signIns }: Accounts): boolean {
+  const plan = PLANS.find((each) => each.adapterType === adapterType)
+  if (plan) return signIns.mayRun(plan.cli)
+  return providerManager.listProviders().some(({ models, authFailed }) => !authFailed && models.includes(model))
+}
+
+/** Whether the user has any model, also where its key is refused. */
+export function hasAnyModel({ providerManager, signIns }: Accounts): boolean {
   return (
     PLANS.some(({ cli }) => signIns.mayRun(cli)) ||
     providerManager.listProviders().some(({ models }) => models.length > 0)

@@ -28,7 +28,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
     now: Date.now,
     log,
   })
-  const keys = [{ id: 'user-openai', type: 'openai-key', isActive: true }] // agents then work without a coding CLI
+  const keys = [{ id: 'user-openai', type: 'openai-key', isActive: true, models: ['gpt-5.4'] }] // agents then work without a coding CLI
   const providerManager = { hasModel: () => true, isCustomApiModel: () => false, listProviders: () => keys as never }
   const office = createTestManager(t, work, { ...organisation, providerManager })
   await office.manager.loadAll()
