@@ -176,9 +176,13 @@ export class AgentPlacement implements AgentSections {
     this.#enterRegistry(config)
   }
 
-  /** It has got a seat there. With the organisation that it has left it is not to be deleted. */
+  /**
+   * It has got a seat there. With the organisation that it has left it is not to be deleted, and lists name it with what it
+   * leads.
+   */
   followSeat(agent: ChartAgent, place: SeatPlace): void {
     this.#changePlace(agent.config, place)
+    agent.config.sectionId = place.departmentId ?? place.divisionId ?? GENERAL_SECTION_ID
     agent.save()
   }
 

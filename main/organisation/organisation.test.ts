@@ -84,7 +84,12 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   const older = { id: 'older', name: 'Of another version' }
   orgFiles.write('orgs.json', [...orgFiles.readOrgs(), older])
   for (const { id } of [ada, bob]) managerSeats.assignManager('department', department('Income').id, id)
-  assert.deepEqual(department('Review').agentIds, [ada.id]) // whose seat somebody else has taken
+  assert.deepEqual(department('Income').agentIds, [ada.id]) // whose seat somebody else has taken
+  const rows = office.manager.listAgents().map((row) => [row.name, row.departmentName])
+  assert.deepEqual(rows, [
+    ['Ada', 'Income'],
+    ['Bob', 'Income'],
+  ])
   const cleo = await hire('Cleo', { sectionId: department('Income').id })
   office.manager.deleteAgent(bob.id)
   assert.match(orgChart.buildSelfAwarenessPreamble(cleo), /^Manager: none assigned$/m)
@@ -216,7 +221,7 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
     [eve.orgId, (await orgChartOperations.deleteOrg(orgId)).deletedAgentIds],
     ['default-org', [chief.id]],
   )
-  assert.equal(eve.sectionId, 'general')
+  assert.equal(eve.sectionId, division('Quality').id)
 })
 
 test('a list that another instance of the app has made stays when this one moves an agent', async (t) => {
