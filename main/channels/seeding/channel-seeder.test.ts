@@ -50,13 +50,18 @@ test('the chart gets its channels once, as soon as there is one', (t) => {
   assert.deepEqual(preferences.read(), kept)
 })
 
-test('a damaged chart seeds nothing, and damaged preferences are not written over', (t) => {
+test('a damaged chart seeds nothing, a damaged agent misses its channels alone, and damaged preferences stay', (t) => {
   const { folder, seeder, write, channels } = openAccount(t)
-  write({ ...CHART, 'preferences.json': '{"providers": [', 'agents/broken/config.json': '{' })
+  write({
+    ...CHART,
+    'preferences.json': '{"providers": [',
+    'agents/broken/config.json': '{',
+    'org/divisions.json': '[',
+  })
   assert.throws(() => seeder.runBackfillIfNeeded())
   assert.deepEqual(channels(), [])
-  rmSync(join(folder, 'agents/broken'), { recursive: true })
-  assert.ok(seeder.runBackfillIfNeeded().ran)
+  write(CHART)
+  assert.partialDeepStrictEqual(seeder.runBackfillIfNeeded(), { ran: true, agentsJoined: 1 })
   assert.equal(readFileSync(join(folder, 'preferences.json'), 'utf8'), '{"providers": [')
   assert.deepEqual(readdirSync(folder).sort(), ['agents', 'org', 'preferences.json'])
 })

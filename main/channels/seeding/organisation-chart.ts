@@ -2,7 +2,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { readJsonFile } from '../../files/read-json-file.ts'
+import { type JsonFile, readJsonFile } from '../../files/read-json-file.ts'
 
 export type OrganisationChart = {
   /** Null before there is any chart. */
@@ -28,7 +28,12 @@ export function readDivisions(root: string): Division[] {
 }
 
 function readAgents(folder: string): AgentPlacement[] {
-  const configs = foldersIn(folder).map((name) => readJson(join(folder, name, 'config.json')))
+  const configs = foldersIn(folder).map((name) => {
+    const path = join(folder, name, 'config.json')
+    const file = readJsonFile(path)
+    // A damaged agent is not loaded either, and must not keep the others out of their channels for ever.
+    return !file.ok && file.reason === 'unreadable' && file.isDamaged ? undefined : contentOf(file, path)
+  })
   return records(configs, ['id', 'orgId', 'divisionId', 'departmentId'])
 }
 
@@ -42,8 +47,9 @@ function foldersIn(folder: string): string[] {
 }
 
 /** Undefined for a file that is not there. */
-function readJson(path: string): unknown {
-  const file = readJsonFile(path)
+const readJson = (path: string): unknown => contentOf(readJsonFile(path), path)
+
+function contentOf(file: JsonFile, path: string): unknown {
   if (file.ok) return file.value
   if (file.reason === 'missing') return undefined
   throw new Error(`${path}: ${file.error}`)
