@@ -1,5 +1,5 @@
 /** Downloads a repository for an import. What goes wrong is told so that the user knows what to do. */
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -27,6 +27,8 @@ export async function withRepository<Answer>(
   use: (folder: string) => Answer | Promise<Answer>,
 ): Promise<Answer> {
   const folder = mkdtempSync(join(tmpdir(), `${name}-`))
+  const removeAtQuit = () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  process.once('exit', removeAtQuit)
   try {
     const archive = { repo: `${owner}/${repo}`, ...(ref !== 'HEAD' && { ref }), ...(token && { token }) }
     await downloadRepository(archive, folder, programs, LIMITS).catch((error) => {
@@ -37,6 +39,7 @@ export async function withRepository<Answer>(
     await programs.run('rm', ['-rf', '--', folder], LIMITS.timeoutMs) // removing many files would hold up the app
     // Another program may still look at the files; what was made of them is there all the same.
     await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+    process.off('exit', removeAtQuit)
   }
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -207,6 +208,23 @@ test('an agent comes from a repository with its skills, and its schedule waits f
     readdirSync(tmpdir()).filter((name) => name.startsWith('tarvio-agent-import-')),
     [],
   )
+})
+
+test('an app that ends during an import leaves nothing of the repository behind', async (t) => {
+  await serveRepository(t, { 'src/main.ts': 'run()' })
+  const place = mkdtempSync(join(tmpdir(), 'tarvio-repository-'))
+  t.after(() => rmSync(place, { recursive: true }))
+  const quit = `
+    import { existsSync } from 'node:fs'
+    import { withRepository } from ${JSON.stringify(import.meta.resolve('./fetch-repository.ts'))}
+    import { LocalPrograms } from ${JSON.stringify(import.meta.resolve('../../programs/local-programs.ts'))}
+    const access = { token: null, name: 'import', programs: new LocalPrograms({ environment: process.env }) }
+    await withRepository({ owner: 'acme', repo: 'team', ref: 'HEAD' }, access, (folder) =>
+      process.exit(existsSync(folder + '/src/main.ts') ? 7 : 1))`
+  const env = { ...process.env, TMPDIR: place }
+  const app = spawn(process.execPath, ['--input-type=module', '--eval', quit], { env, stdio: 'inherit' })
+  assert.deepEqual(await once(app, 'exit'), [7, null])
+  assert.deepEqual(readdirSync(place), [])
 })
 
 test('the only agent of a team comes with all that its manifest says', async (t) => {
