@@ -67,7 +67,7 @@ export class ConfirmationGate {
       },
       recovery_hint: cancelled
         ? `${cancellation} The action remains blocked until the user confirms via UI.`
-        : 'User must confirm via UI before this action can proceed.',
+        : 'User must confirm via UI before this action can proceed. Nobody tells you when they have: wait some seconds and try the same again, ten times at most.',
     })
     return { refusal }
   }
