@@ -97,8 +97,8 @@ test('a plan is carried out in the mode before it, and the next message plans ag
   send('And the door?')
   await until(() => ends().length === 3)
   const modes = lines().flatMap(({ request }) => request?.mode ?? [])
-  assert.deepEqual(modes, ['acceptEdits', 'plan'])
-  assert.partialDeepStrictEqual(lines()[1], { response: { response: { behavior: 'deny', interrupt: true } } })
+  assert.deepEqual(modes, ['plan', 'acceptEdits', 'plan'])
+  assert.partialDeepStrictEqual(lines()[2], { response: { response: { behavior: 'deny', interrupt: true } } })
 })
 
 test('a plan that Claude Code has made unasked is carried out too', async (t) => {

@@ -68,6 +68,8 @@ type Dependencies = ExchangeDependencies & {
 type Tab = {
   folder: string
   permissionMode: string
+  /** Claude Code can be told so later only when that was allowed at its start. */
+  mayStopAsking: boolean
   model: string | undefined
   digest: string
   known: KnownConversation
@@ -112,10 +114,11 @@ export class ClaudeCodeManager implements CliSessions {
 
     const current = this.#tabs.get(tabId)
     const lives = current && (!current.session || current.session.isAlive)
-    if (lives && current.folder === folder && current.permissionMode === permissionMode) {
+    const mayWorkSo = permissionMode !== 'bypassPermissions' || current?.mayStopAsking
+    if (lives && current.folder === folder && mayWorkSo) {
       const error = await current.started
       if (error) return { error }
-      current.digest = digest
+      Object.assign(current, { digest, permissionMode })
       if (model && model !== current.model) current.session?.setModel(model)
       current.model = model || current.model
       if (current.hasOldTools && current.session?.mayEnd) {
@@ -137,6 +140,7 @@ export class ClaudeCodeManager implements CliSessions {
     const tab: Tab = {
       folder,
       permissionMode,
+      mayStopAsking: this.#workingModes.get(tabId) === 'bypassPermissions',
       model,
       digest,
       known: new KnownConversation(digest),
@@ -281,7 +285,7 @@ export class ClaudeCodeManager implements CliSessions {
       browserExamples: getBrowserExamples(),
     }
     const systemPrompt = buildCliBrainPrompt(brain, { platform: process.platform, environment })
-    const args = this.#argumentsFor(tabId, tab, systemPrompt)
+    const args = this.#argumentsFor(tab, systemPrompt)
     const command = { program, folder: tab.folder, args, environment: claudeEnvironment() }
     const session = new ClaudeCodeSession({
       startProcess: (readers) => this.#dependencies.cliProcesses.start('claude-code-session', command, readers),
@@ -295,15 +299,13 @@ export class ClaudeCodeManager implements CliSessions {
     return session.start()
   }
 
-  #argumentsFor(tabId: string, { permissionMode, model, conversation }: Tab, systemPrompt: string): string[] {
-    // After the plan, the same process works without asking, which it may only when it was allowed at its start.
-    const mayStopAsking = permissionMode === 'plan' && this.#workingModes.get(tabId) === 'bypassPermissions'
+  #argumentsFor({ permissionMode, mayStopAsking, model, conversation }: Tab, systemPrompt: string): string[] {
     return [
       ...claudeStreamArguments(DISALLOWED_TOOLS),
       ...(conversation ? ['--resume', conversation] : []),
       ...(model ? ['--model', model] : []),
       ...['--permission-mode', permissionMode],
-      ...(mayStopAsking ? ['--allow-dangerously-skip-permissions'] : []),
+      ...(mayStopAsking && permissionMode === 'plan' ? ['--allow-dangerously-skip-permissions'] : []),
       ...['--append-system-prompt', systemPrompt],
       ...['--mcp-config', this.#writeMcpConfig()],
     ]
