@@ -55,9 +55,11 @@ export function defaultAgentTools(
   requested: readonly string[],
   permissions: AgentPermissions,
 ): string[] {
+  const chosen = requested.filter(Boolean)
   return [
     ...new Set([
-      ...requested.filter(Boolean),
+      ...chosen,
+      ...(chosen.length === 0 ? ['connector_api'] : []), // its prompt names the services that the user has connected
       'notify_user',
       'message_main',
       ...(permissions.canAccessBrowser ? ['network_fetch'] : []),

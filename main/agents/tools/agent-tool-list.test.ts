@@ -56,6 +56,12 @@ const cases: Case[] = [
     hasNot: ['execute_command', 'network_fetch'],
   },
   {
+    rule: 'whoever may use a connected service by another name reaches it',
+    config: allow('tarvio_gmail_search', 'notify_user'),
+    has: ['connector_api', 'pipedream_api'],
+    hasNot: ['file_read'],
+  },
+  {
     rule: 'what is denied is not allowed',
     config: { tools: { allow: ['db_query', 'file_read'], deny: ['db_query', 'browse_web'], requireApproval: [] } },
     has: ['file_read', 'browse_web'],

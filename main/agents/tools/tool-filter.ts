@@ -1,3 +1,4 @@
+import { findConnector } from '../../../window-bridge/connector-catalog.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentToolName } from './tool-table.ts'
 
@@ -16,6 +17,9 @@ const CLI_TOOLS: Partial<Record<string, AgentToolName>> = {
   WebSearch: 'network_fetch',
 }
 
+/** A connected service, or one of its tools as chats and coding CLIs have them. Agents reach each through the same tool. */
+const SERVICE_TOOL = /^tarvio_(gmail|calendar|drive|classroom|connector)_/
+
 /** By the lists of names that the user has given the agent. */
 export function toolFilter({ allow, deny }: Pick<AgentConfig['tools'], 'allow' | 'deny'>): (name: string) => boolean {
   const allowed = allow.every((name) => LEGACY_CAPABILITY_WORDS.includes(name)) ? [] : allow.map(ownNameOf)
@@ -24,5 +28,6 @@ export function toolFilter({ allow, deny }: Pick<AgentConfig['tools'], 'allow' |
 }
 
 function ownNameOf(tool: string): string {
+  if (SERVICE_TOOL.test(tool) || findConnector(tool)) return 'connector_api'
   return Object.hasOwn(CLI_TOOLS, tool) ? CLI_TOOLS[tool]! : tool
 }

@@ -67,6 +67,8 @@ test('a request is completed, or all that is wrong with it is told at once', () 
   assert.partialDeepStrictEqual(cfo, {
     plan: { isManager: true, permissions: { canAccessBrowser: true, canSpawnAgents: true, canDeleteAgents: false } },
   })
+  const secretary = planAgentCreation({ name: 'Sam', role: 'Looks after my mail' })
+  assert.partialDeepStrictEqual(secretary, { plan: { tools: ['connector_api', 'notify_user', 'message_main'] } })
   const adapterType = 'claude' as AgentAdapterType // as models write it
   assert.deepEqual(planAgentCreation({ role: 'x', schedule: 'now and then', budgetPerDay: 0, adapterType }), {
     ok: false,
