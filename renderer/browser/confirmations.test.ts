@@ -28,6 +28,7 @@ test('each request is asked once, and stays until its answer has arrived', async
   const request = { agentId: 'ada', targetFingerprint: 'b', actionType: 'click', reason: 'purchase', signals: [] }
   ask(request as never)
   ask({ ...request, signals: ['again'] } as never)
+  ask({ ...request, targetFingerprint: 'refused', cancelled: true } as never)
   ask({ ...request, actionType: 'press_enter' } as never)
   const { getState } = useConfirmations
   assert.equal(getState().waiting.length, 2)

@@ -42,6 +42,7 @@ export function createConfirmations(bridge: Bridge) {
   }))
 
   bridge.onBrowserConfirmationRequired((request) => {
+    if (request.cancelled) return // the agent learns only now that the user has just refused
     const isKnown = useConfirmations.getState().waiting.some((waiting) => keyOf(waiting) === keyOf(request))
     if (!isKnown) useConfirmations.setState(({ waiting }) => ({ waiting: [...waiting, request] }))
   })

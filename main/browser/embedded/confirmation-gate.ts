@@ -66,7 +66,7 @@ export class ConfirmationGate {
         cancelled,
       },
       recovery_hint: cancelled
-        ? `${cancellation} The action remains blocked until the user confirms via UI.`
+        ? `${cancellation} Leave it, unless they have asked for it since: then try once more, and they are asked again.`
         : 'User must confirm via UI before this action can proceed. Nobody tells you when they have: wait some seconds and try the same again, ten times at most.',
     })
     return { refusal }
