@@ -60,7 +60,7 @@ function ModelsToDownload() {
   const [typed, setTyped] = useState('')
   const missing = modelsToDownload(installed)
   return (
-    <div className="downloader">
+    <div ref={unfoldInView} className="downloader">
       <SearchField value={typed} onChange={setTyped} onKeyDown={keepTyping} placeholder="Find model..." />
       <ScrollArea className="downloader-models">
         {missing.length ? (
@@ -71,6 +71,14 @@ function ModelsToDownload() {
       </ScrollArea>
     </div>
   )
+}
+
+/** In a low window, most of it would open below the end of the menu. */
+function unfoldInView(downloader: HTMLElement | null) {
+  if (!downloader) return
+  const unfolding = new ResizeObserver(() => downloader.scrollIntoView({ block: 'nearest' }))
+  unfolding.observe(downloader.closest('.kit-fold-body')!)
+  return () => unfolding.disconnect()
 }
 
 /** The menu moves by letters, and the page has uses for keys too. */
