@@ -1,17 +1,37 @@
 /** Turns HTML from outside into text. A mail or page may hold anything, so none of it is read more than a few times. */
 import { findBlocks } from './tool-call-blocks.ts'
 
-const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&#39;': "'", '&quot;': '"' }
+const ENTITIES = {
+  '&nbsp;': ' ',
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&zwnj;': '\u200c',
+  '&zwj;': '\u200d',
+  '&shy;': '\u00ad',
+}
+/** Newsletters put hundreds of unseen characters behind their first line, so that lists of mails show nothing after it. */
+const FILLING = /[\u034f\s\u00ad\u200b-\u200f\ufeff]{9,}/g
 
 /** The text of a mail, its paragraphs on lines of their own. */
 export function htmlToText(html: string): string {
   const visible = ['style', 'script'].reduce((rest, name) => withoutElement(rest, name, ' '), html)
   const tagged = upToLastTag(visible)
   const text = tagged.replace(/<[^>]+>/g, (tag) => (/^<(br\s*\/?|\/p)>$/i.test(tag) ? '\n' : ' '))
-  return Object.entries(ENTITIES).reduce(
+  const named = Object.entries(ENTITIES).reduce(
     (rest, [entity, character]) => rest.replace(new RegExp(entity, 'gi'), character),
     text + visible.slice(tagged.length),
   )
+  return named
+    .replace(/&#(x[\da-f]{1,5}|\d{1,6});/gi, (_, code) => fromCode(code))
+    .replace(FILLING, ' ')
+    .toWellFormed()
+}
+
+/** Such as "8364", or "x20ac". */
+function fromCode(code: string): string {
+  return String.fromCodePoint(Number(/^x/i.test(code) ? `0${code}` : code))
 }
 
 /** An element that is never closed stays. */

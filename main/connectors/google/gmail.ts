@@ -1,6 +1,5 @@
-import { isText } from '../../../window-bridge/shapes.ts'
 import { cutText, markCut } from '../../cut-text.ts'
-import { htmlToText } from '../../model-text/html-text.ts'
+import { readMailBody } from './mail-body.ts'
 import { writeMailText } from './mail-text.ts'
 import {
   collapseWhitespace,
@@ -65,30 +64,7 @@ function describeMessage(message: Record<string, unknown>, withBody: boolean) {
     subject: headers.get('subject') || '(no subject)',
     date: headers.get('date') || textOf(message.internalDate),
     snippet: cutText(collapseWhitespace(textOf(message.snippet)), MAX_SNIPPET_LENGTH),
-    body: withBody ? markCut(collapseWhitespace(readBody(payload)), MAX_BODY_LENGTH) : '',
+    body: withBody ? markCut(collapseWhitespace(readMailBody(payload)), MAX_BODY_LENGTH) : '',
     labelIds: Array.isArray(labelIds) ? labelIds : [],
   }
-}
-
-function readBody(payload: Record<string, unknown>): string {
-  const parts = [...listParts(payload)]
-  const textOfPart = (mimeType: string) =>
-    parts
-      .filter((part) => part.mimeType === mimeType)
-      .map(readData)
-      .find((text) => text !== undefined)
-  const plain = textOfPart('text/plain')
-  if (plain !== undefined) return plain
-  const html = textOfPart('text/html')
-  return html === undefined ? (readData(payload) ?? '') : htmlToText(html)
-}
-
-function* listParts(part: Record<string, unknown>): Generator<Record<string, unknown>> {
-  yield part
-  for (const inner of recordsOf(part.parts)) yield* listParts(inner)
-}
-
-function readData(part: Record<string, unknown>): string | undefined {
-  const { data } = recordOf(part.body)
-  return isText(data) && data ? Buffer.from(data, 'base64url').toString('utf8') : undefined
 }

@@ -41,6 +41,49 @@ test('messages are found with the text that a person would read first', async ()
   assert.partialDeepStrictEqual(found.messages[1], second)
 })
 
+const part = (mimeType: string, text: string) => ({ mimeType, body: { data: encoded(text) } })
+const attached = { filename: '', mimeType: 'message/rfc822', parts: [part('text/plain', 'Somebody else')] }
+const bodies = [
+  {
+    rule: 'the HTML of a newsletter whose plain text is blank, without what fills its first line',
+    payload: {
+      parts: [
+        part('text/plain', '\r\n '),
+        part('text/html', `Sale${'&#847;&zwnj;&nbsp;'.repeat(400)}<p>5 &#x20AC;</p>`),
+      ],
+    },
+    body: 'Sale 5 €',
+  },
+  {
+    rule: 'all pieces of a mail, but none of an attached one',
+    payload: {
+      mimeType: 'multipart/mixed',
+      parts: [
+        part('text/html', '<p>Hello</p>'),
+        attached,
+        { ...part('text/plain', 'x'), filename: 'x.txt' },
+        part('text/plain', 'List footer'),
+      ],
+    },
+    body: 'Hello List footer',
+  },
+  {
+    rule: 'older encodings',
+    payload: {
+      headers: [{ name: 'Content-Type', value: 'text/plain; charset=iso-8859-2' }],
+      mimeType: 'text/plain',
+      body: { data: Buffer.from([0xb3, 0xf3, 0x64, 0xbc]).toString('base64url') },
+    },
+    body: 'łódź',
+  },
+]
+for (const { rule, payload, body } of bodies) {
+  test(`the text of a mail is read from ${rule}`, async () => {
+    const { request } = google({ messages: { messages: [{ id: 'm1' }] }, m1: { payload } })
+    assert.equal((await searchGmail(request, {})).messages[0]!.body, body)
+  })
+}
+
 test('an answer of another shape finds no messages', async () => {
   const nothing = { query: 'x', messages: [], message: 'No matching Gmail messages found.' }
   for (const messages of [null, 'text', { messages: 5 }]) {
