@@ -18,6 +18,24 @@ export function writeMailText({ to, cc, bcc, subject, body }: Mail): string {
   ].join('\r\n')
 }
 
+/** Of a mail that a model has written whole, its headers before an empty line. */
+export function completeMailText(text: string): string {
+  const lines = text.trimStart().split(/\r?\n/)
+  const end = lines.indexOf('')
+  const headers = lines.slice(0, end < 0 ? lines.length : end).map(encodeHeader)
+  const names = headers.map((header) => header.split(':')[0]!.toLowerCase())
+  const plain = ['MIME-Version: 1.0', 'Content-Type: text/plain; charset="UTF-8"']
+  const body = end < 0 ? [] : lines.slice(end + 1)
+  return [...headers, ...(names.includes('content-type') ? [] : plain), '', ...body].join('\r\n')
+}
+
+function encodeHeader(line: string): string {
+  const [, name, value] = /^(to|cc|bcc|from|reply-to|subject):(.*)$/i.exec(line) ?? []
+  if (name === undefined || value === undefined) return line
+  const encode = name.toLowerCase() === 'subject' ? encodeText : encodeAddresses
+  return `${name}: ${encode(value.trim())}`
+}
+
 /** A line break would begin another header, such as a hidden recipient. */
 function onOneLine(text: string): string {
   return text.replace(/[\r\n\0]+/g, ' ')

@@ -110,3 +110,49 @@ test('an agent that asks Pipedream for a service reaches it however the user has
     ['google_drive'],
   )
 })
+
+test('an agent reads and writes mails as text, which Gmail has in base64', async () => {
+  const encoded = (text: string) => ({ data: Buffer.from(text).toString('base64url') })
+  const headers = [
+    { name: 'ARC-Seal', value: 'x'.repeat(9_000) },
+    { name: 'Message-ID', value: '<m1@example.com>' },
+  ]
+  const parts = [
+    { mimeType: 'text/plain', body: encoded('Grüße,\r\n\r\nJörg') },
+    { mimeType: 'application/pdf', filename: 'Offer.pdf', body: { attachmentId: 'a1', size: 5 } },
+  ]
+  outside.on('GET gmail.googleapis.com/gmail/v1/users/me/messages/m1', (call, response) =>
+    json({ id: 'm1', threadId: 't1', payload: { mimeType: 'multipart/mixed', headers, parts } })(call, response),
+  )
+  outside.on('POST gmail.googleapis.com/gmail/v1/users/me/messages/send', json({ id: 'm2' }))
+  const messages = 'https://gmail.googleapis.com/gmail/v1/users/me/messages'
+  const mail = textOf(await connector_api({ connector: 'gmail', url: `${messages}/m1` }, setting))
+  assert.deepEqual(JSON.parse(mail), {
+    id: 'm1',
+    threadId: 't1',
+    headers: { 'Message-ID': '<m1@example.com>' },
+    text: 'Grüße,\n\nJörg',
+    attachments: [{ filename: 'Offer.pdf', mimeType: 'application/pdf', size: 5, attachmentId: 'a1' }],
+  })
+
+  const send = async (raw: string) => {
+    const body = JSON.stringify({ threadId: 't1', raw })
+    await pipedream_api({ app: 'gmail', url: `${messages}/send`, method: 'post', body }, setting)
+    const sent = outside.calls.at(-1)!.body as { threadId: string; raw: string }
+    assert.equal(sent.threadId, 't1')
+    return Buffer.from(sent.raw, 'base64url').toString()
+  }
+  const written = await send(
+    'To: Jörg <j@example.com>\nIn-Reply-To: <m1@example.com>\nSubject: Re: Größe\n\nJa: gern.\n\nAda',
+  )
+  const [head, ...body] = written.split('\r\n\r\n')
+  assert.deepEqual(head!.split('\r\n'), [
+    'To: =?UTF-8?B?SsO2cmc=?= <j@example.com>',
+    'In-Reply-To: <m1@example.com>',
+    'Subject: =?UTF-8?B?UmU6IEdyw7bDn2U=?=',
+    'MIME-Version: 1.0',
+    'Content-Type: text/plain; charset="UTF-8"',
+  ])
+  assert.deepEqual(body, ['Ja: gern.', 'Ada'])
+  assert.equal(await send(Buffer.from('To: a@example.com').toString('base64url')), 'To: a@example.com')
+})

@@ -3,9 +3,13 @@ import { findConnector } from '../../../../window-bridge/connector-catalog.ts'
 import {
   type ConnectedApps,
   fetchWithToken,
+  isGmailAddress,
   type Pipedream,
   type TokenFetchDependencies,
+  withEncodedMail,
+  withReadableMails,
 } from '../../../connectors/index.ts'
+import { markCut } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -18,6 +22,8 @@ import { tellingFailures } from '../telling-failures.ts'
 const MAX_ANSWER_LENGTH = 5_120
 /** What Pipedream answers is given whole, as far as any tool's answer is. */
 const MAX_PIPEDREAM_LENGTH = 100_000
+/** Gmail's answers are much shorter once they can be read. */
+const MAX_GMAIL_LENGTH = 10_000_000
 
 type Dependencies = TokenFetchDependencies & {
   connectedApps: Pick<ConnectedApps, 'list' | 'listPipedreamApps'>
@@ -33,17 +39,20 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     )
 
   /** By the name under which the user has connected it there, if it has several. */
-  const sendThroughPipedream = (id: string, request: Request) => {
+  const sendThroughPipedream = async (id: string, request: Request) => {
     const slug = findConnector(withoutPrefix(id))?.pipedreamSlug ?? withoutPrefix(id)
     const apps = connectedApps.listPipedreamApps()
     const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
-    return pipedream.pipedreamProxyRequest({ ...request, appSlug })
+    const answer = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
+    return isGmailAddress(request.url) ? { ...answer, body: withReadableMails(answer.body) } : answer
   }
 
   /** null without an access of our own. */
   const sendDirectly = async (id: string, request: Request, length: number, { run }: ToolSetting) => {
     const answer = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
-    return answer && readAnswerStart(answer.response, length)
+    if (!answer) return null
+    if (!isGmailAddress(request.url)) return readAnswerStart(answer.response, length)
+    return markCut(withReadableMails(await readAnswerStart(answer.response, MAX_GMAIL_LENGTH)), length)
   }
 
   return {
@@ -74,11 +83,13 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
 
 type Request = { url: string; method?: string; body?: string }
 
-function readRequest({ url, method, body }: Record<string, unknown>): Request {
+function readRequest(params: Record<string, unknown>): Request {
+  const { method } = params
+  const [url, body] = [textOf(params['url']), textOf(params['body'])]
   return {
-    url: textOf(url),
-    ...(method !== undefined && { method: textOf(method) }),
-    ...(Boolean(body) && { body: textOf(body) }),
+    url,
+    ...(method !== undefined && { method: textOf(method).toUpperCase() }),
+    ...(body && { body: isGmailAddress(url) ? withEncodedMail(body) : body }),
   }
 }
 

@@ -1,0 +1,60 @@
+/**
+ * Agents ask Gmail itself. It answers the texts of mails in base64, after thousands of characters of signatures, and wants them
+ * so; no model reads or writes that without mistakes.
+ */
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import { parseToolArguments } from '../../model-text/tool-arguments.ts'
+import { parseJson } from '../../parse-json.ts'
+import { listAttachments, readMailBody } from './mail-body.ts'
+import { completeMailText } from './mail-text.ts'
+import { recordOf, recordsOf, textOf } from './tool-arguments.ts'
+
+const GMAIL = /^https:\/\/(?:gmail|www)\.googleapis\.com\/gmail\//
+const READ_HEADERS = /^(?:from|to|cc|bcc|reply-to|subject|date|message-id|in-reply-to|references|list-unsubscribe)$/i
+
+export function isGmailAddress(url: string): boolean {
+  return GMAIL.test(url)
+}
+
+/** Gmail's answer with each mail as a person reads it. */
+export function withReadableMails(answer: string): string {
+  const data = parseJson(answer)
+  return data === undefined ? answer : JSON.stringify(readable(data))
+}
+
+/** A request to Gmail with the mail in it as Gmail wants it. One that is encoded stays. */
+export function withEncodedMail(body: string): string {
+  const request = parseToolArguments(body)
+  if (!request) return body
+  const encode = (mail: Record<string, unknown>) => {
+    const text = textOf(mail.raw)
+    return text.includes(':') ? { ...mail, raw: Buffer.from(completeMailText(text)).toString('base64url') } : mail
+  }
+  const { message } = request // of a draft
+  return JSON.stringify(isRecord(message) ? { ...request, message: encode(message) } : encode(request))
+}
+
+function readable(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(readable)
+  if (!isRecord(value)) return value
+  const { payload, ...rest } = value
+  const others = Object.fromEntries(Object.entries(rest).map(([name, part]) => [name, readable(part)]))
+  return isRecord(payload) ? { ...others, ...describeMail(payload) } : others
+}
+
+function describeMail(payload: Record<string, unknown>) {
+  const headers = recordsOf(payload.headers).filter(({ name }) => READ_HEADERS.test(textOf(name)))
+  const attachments = listAttachments(payload).map(({ filename, mimeType, body }) => {
+    const { size, attachmentId } = recordOf(body)
+    return { filename, mimeType, size, attachmentId }
+  })
+  const text = readMailBody(payload)
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/\s*\n\s*\n\s*/g, '\n\n')
+    .trim()
+  return {
+    headers: Object.fromEntries(headers.map(({ name, value }) => [textOf(name), value])),
+    ...(text && { text }),
+    ...(attachments.length > 0 && { attachments }),
+  }
+}
