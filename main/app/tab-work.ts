@@ -33,7 +33,7 @@ type Dependencies = {
   orbGeneration: Pick<OrbGeneration, 'endOrder'>
   desktopSafety: Pick<AutomationSafety, 'stopAllAutomation'>
   desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
-  claudeCodeManager: AskingSessions
+  claudeCodeManager: AskingSessions & InterruptibleSessions
   codexManager: InterruptibleSessions
   geminiManager: InterruptibleSessions
   ollamaClaudeBridge: AskingSessions
@@ -64,7 +64,7 @@ export class TabWork {
         end()
         isInterrupted = true
       })
-    await stop(clis.claudeCodeManager, () => clis.claudeCodeManager.endSession(tabId))
+    await stop(clis.claudeCodeManager, () => clis.claudeCodeManager.interrupt(tabId))
     await stop(clis.ollamaClaudeBridge, () => clis.ollamaClaudeBridge.endSession(tabId))
     await stop(clis.codexManager, () => clis.codexManager.interrupt(tabId))
     await stop(clis.geminiManager, () => clis.geminiManager.interrupt(tabId))

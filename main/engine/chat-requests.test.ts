@@ -112,7 +112,7 @@ test('Stop ends whatever works for the tab, and one failure holds up none of the
   Object.assign(running, { claude: true, codex: true, gemini: true })
   await ask('tarvio:abort', 'tab')
   await turn
-  assert.deepEqual(done, ['end the orb of tab', 'end claude of tab', 'interrupt gemini of tab'])
+  assert.deepEqual(done, ['end the orb of tab', 'interrupt claude of tab', 'interrupt gemini of tab'])
   assert.partialDeepStrictEqual(pushed, [['tarvio:event', 'tab', { type: 'task_complete', result: 'Interrupted' }]])
   assert.partialDeepStrictEqual(eventsOf('tab').at(-1), { type: 'error', message: 'Cancelled' })
   assert.ok(logged.some((line) => line.endsWith('codex is broken')))

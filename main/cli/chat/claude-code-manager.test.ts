@@ -150,6 +150,24 @@ test('a service that the user connects is there for the next message of the same
   assert.match(read('arguments'), /^--resume\ns$/m)
 })
 
+test('after a Stop the same conversation goes on, unless the tab begins anew', async (t) => {
+  const { begin, send, ends, read, claudeCodeManager } = await openTab(t)
+  const ask = async () => {
+    const before = ends().length
+    await begin()
+    send('Read the code')
+    await until(() => ends().length > before)
+  }
+  await ask()
+  claudeCodeManager.interrupt('tab')
+  await ask()
+  assert.match(read('arguments'), /^--resume\ns$/m)
+  claudeCodeManager.interrupt('tab')
+  claudeCodeManager.endSession('tab')
+  await ask()
+  assert.doesNotMatch(read('arguments'), /--resume/)
+})
+
 test('a tab whose Claude Code was away when its session began anew can be used once it is back', async (t) => {
   const { begin, programs, claudeCodeManager } = await openTab(t)
   claudeCodeManager.notifyConnectorStateChanged()

@@ -78,7 +78,7 @@ type Tab = {
   /** Absent while it is being started. */
   session?: ClaudeCodeSession
   /** By which Claude Code knows the conversation. */
-  conversation?: string
+  conversation: string | undefined
   /** Since the session began, a service was connected or disconnected, or the proxy changed. It hears of both only then. */
   hasOldTools?: boolean
   /** In which the session works by now. */
@@ -96,6 +96,8 @@ export class ClaudeCodeManager implements CliSessions {
   readonly #tabs = new Map<string, Tab>()
   /** In which each tab worked last when it was not planning. */
   readonly #workingModes = new Map<string, string>()
+  /** Their conversations go on with the next message. */
+  readonly #interrupted = new Map<string, Tab>()
   #hasLoggedScreenControl = false
 
   constructor(dependencies: Dependencies) {
@@ -135,15 +137,18 @@ export class ClaudeCodeManager implements CliSessions {
         : `perm changed ${current.permissionMode} → ${permissionMode}`
       log(`${change}, destroying stale Claude Code session for tab=${tabId}`)
     }
+    const interrupted = this.#interrupted.get(tabId)
+    const { conversation, known } = (interrupted?.folder === folder && interrupted) || {}
     this.endSession(tabId)
 
     const tab: Tab = {
+      conversation,
       folder,
       permissionMode,
       mayStopAsking: this.#workingModes.get(tabId) === 'bypassPermissions',
       model,
       digest,
-      known: new KnownConversation(digest),
+      known: (conversation && known) || new KnownConversation(digest),
       started: Promise.resolve(undefined),
       liveMode: permissionMode,
       recentTasks: [],
@@ -156,7 +161,14 @@ export class ClaudeCodeManager implements CliSessions {
     return { sessionId }
   }
 
+  interrupt(tabId: string): void {
+    const tab = this.#tabs.get(tabId)
+    this.endSession(tabId)
+    if (tab) this.#interrupted.set(tabId, tab)
+  }
+
   endSession(tabId: string): void {
+    this.#interrupted.delete(tabId)
     const tab = this.#tabs.get(tabId)
     if (!tab) return
     this.#dependencies.log(`Destroying active session for tab=${tabId}`)
@@ -171,6 +183,7 @@ export class ClaudeCodeManager implements CliSessions {
 
   resetForAccountProfile(): void {
     this.endAllSessions()
+    this.#interrupted.clear()
     this.#workingModes.clear()
     this.#dependencies.notes.leaveAccount()
   }
