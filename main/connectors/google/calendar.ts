@@ -9,8 +9,12 @@ import {
 } from './tool-arguments.ts'
 
 const EVENTS = 'https://www.googleapis.com/calendar/v3/calendars/primary/events'
-const WEEK_MS = 7 * 24 * 3_600_000
+const DAY_MS = 24 * 3_600_000
+const WEEK_MS = 7 * DAY_MS
 const DAY = /^\d{4}-\d{2}-\d{2}$/
+/** The rest of the range would look free. */
+const MORE_EVENTS =
+  'These are not all events of the range. For the others, ask again from the start of the last one, or with a higher maxResults.'
 /** A date, with or without a time, that does not say in which time zone. */
 const LOCAL_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{1,2}:\d{2})(:\d{2})?(?:\.\d+)?)?$/
 
@@ -18,7 +22,9 @@ export async function listCalendarEvents(request: ServiceRequest, args: ToolArgu
   const now = Date.now()
   const startDateTime = readTime(args.startDateTime) ?? new Date(now).toISOString()
   const end = readText(args.endDateTime)
-  const endDateTime = readTime(DAY.test(end) ? `${end}T24:00` : end) ?? new Date(now + WEEK_MS).toISOString()
+  const start = Date.parse(startDateTime)
+  const usualEnd = (start < now + WEEK_MS ? now : start) + WEEK_MS
+  const endDateTime = readTime(DAY.test(end) ? `${end}T24:00` : end) ?? new Date(usualEnd).toISOString()
   const query = new URLSearchParams({
     singleEvents: 'true',
     orderBy: 'startTime',
@@ -26,8 +32,12 @@ export async function listCalendarEvents(request: ServiceRequest, args: ToolArgu
     timeMax: endDateTime,
     maxResults: String(readCount(args.maxResults, { usual: 10, min: 1, max: 50 })),
   })
-  const { items } = recordOf(await request(`${EVENTS}?${query}`))
-  return { range: { startDateTime, endDateTime }, events: recordsOf(items).map(describeEvent) }
+  const { items, nextPageToken } = recordOf(await request(`${EVENTS}?${query}`))
+  return {
+    ...(Boolean(nextPageToken) && { message: MORE_EVENTS }),
+    range: { startDateTime, endDateTime },
+    events: recordsOf(items).map(describeEvent),
+  }
 }
 
 export async function createCalendarEvent(request: ServiceRequest, args: ToolArguments) {
@@ -39,7 +49,6 @@ export async function createCalendarEvent(request: ServiceRequest, args: ToolArg
   if (!start) throw new Error('Missing or invalid startDateTime')
   if (!end) throw new Error('Missing or invalid endDateTime')
 
-  const inZone = (dateTime: string) => ({ dateTime, ...(timeZone && { timeZone }) })
   const { description, location } = args
   const event = recordOf(
     await request(EVENTS, {
@@ -48,8 +57,7 @@ export async function createCalendarEvent(request: ServiceRequest, args: ToolArg
         summary: title,
         description: readText(description),
         location: readText(location),
-        start: inZone(start),
-        end: inZone(end),
+        ...(readWholeDays(args) ?? { start: inZone(start, timeZone), end: inZone(end, timeZone) }),
       },
     }),
   )
@@ -61,6 +69,18 @@ export async function createCalendarEvent(request: ServiceRequest, args: ToolArg
     start: whenOf(event.start) ?? start,
     end: whenOf(event.end) ?? end,
   }
+}
+
+function inZone(dateTime: string, timeZone: string) {
+  return { dateTime, ...(timeZone && { timeZone }) }
+}
+
+/** null when a time of day was given. Google counts the last day's following one as the end. */
+function readWholeDays(args: ToolArguments) {
+  const [start, end] = [readText(args.startDateTime), readText(args.endDateTime)]
+  if (!DAY.test(start) || !DAY.test(end)) return null
+  const nextDay = new Date(Date.parse(start) + DAY_MS).toISOString().slice(0, 10)
+  return { start: { date: start }, end: { date: end > start ? end : nextDay } }
 }
 
 /** In UTC, or as it was given where the event's own time zone tells what it means; null for what is no time. */

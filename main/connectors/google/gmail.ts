@@ -1,5 +1,5 @@
 import { cutText, markCut } from '../../cut-text.ts'
-import { readMailBody } from './mail-body.ts'
+import { listAttachments, readMailBody } from './mail-body.ts'
 import { writeMailText } from './mail-text.ts'
 import {
   collapseWhitespace,
@@ -13,6 +13,8 @@ import {
 } from './tool-arguments.ts'
 
 const MESSAGES = 'https://gmail.googleapis.com/gmail/v1/users/me/messages'
+const MORE_MESSAGES =
+  'These are only the newest of all that match. For the others, narrow the query, for example with before:, or raise maxResults.'
 const MAX_BODY_LENGTH = 4_000
 const MAX_SNIPPET_LENGTH = 500
 
@@ -30,7 +32,8 @@ export async function searchGmail(request: ServiceRequest, args: ToolArguments) 
       return describeMessage({ id, threadId, ...message }, withBody)
     }),
   )
-  return { query, resultSizeEstimate: list.resultSizeEstimate, messages }
+  const more = Boolean(list.nextPageToken) && { message: MORE_MESSAGES }
+  return { query, resultSizeEstimate: list.resultSizeEstimate, ...more, messages }
 }
 
 export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
@@ -40,21 +43,36 @@ export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
   if (!to) throw new Error('Missing recipient email address')
   if (!subject) throw new Error('Missing subject')
   if (!body.trim()) throw new Error('Missing email body')
-  const mail = writeMailText({ to, cc: readText(args.cc), bcc: readText(args.bcc), subject, body })
+  const answeredId = readText(args.replyToMessageId)
+  const { threadId: thread, references = [] } = answeredId ? await findThread(request, answeredId) : {}
+  const mail = writeMailText({ to, cc: readText(args.cc), bcc: readText(args.bcc), subject, references, body })
   const raw = Buffer.from(mail).toString('base64url')
   const {
     id = null,
     threadId = null,
     labelIds,
-  } = recordOf(await request(`${MESSAGES}/send`, { method: 'POST', body: { raw } }))
+  } = recordOf(
+    await request(`${MESSAGES}/send`, { method: 'POST', body: { raw, ...(thread && { threadId: thread }) } }),
+  )
   return { sent: true, id, threadId, labelIds: Array.isArray(labelIds) ? labelIds : [] }
+}
+
+/** Other mail programs go by the references, and Gmail by its own id. */
+async function findThread(request: ServiceRequest, messageId: string) {
+  const { threadId, payload } = recordOf(await request(`${MESSAGES}/${encodeURIComponent(messageId)}?format=metadata`))
+  const headers = readHeaders(recordOf(payload))
+  const references = `${headers.get('references') ?? ''} ${headers.get('message-id') ?? ''}`.match(/<[^<>\s]+>/g) ?? []
+  return { threadId: textOf(threadId), references }
+}
+
+function readHeaders({ headers }: Record<string, unknown>): Map<string, string> {
+  return new Map(recordsOf(headers).map(({ name, value }) => [textOf(name).toLowerCase(), textOf(value)]))
 }
 
 function describeMessage(message: Record<string, unknown>, withBody: boolean) {
   const payload = recordOf(message.payload)
-  const headers = new Map(
-    recordsOf(payload.headers).map(({ name, value }) => [textOf(name).toLowerCase(), textOf(value)]),
-  )
+  const headers = readHeaders(payload)
+  const attachments = listAttachments(payload).map(({ filename }) => textOf(filename) || 'an attached mail')
   const { labelIds } = message
   return {
     id: textOf(message.id),
@@ -65,6 +83,7 @@ function describeMessage(message: Record<string, unknown>, withBody: boolean) {
     date: headers.get('date') || textOf(message.internalDate),
     snippet: cutText(collapseWhitespace(textOf(message.snippet)), MAX_SNIPPET_LENGTH),
     body: withBody ? markCut(collapseWhitespace(readMailBody(payload)), MAX_BODY_LENGTH) : '',
+    ...(attachments.length > 0 && { attachments }),
     labelIds: Array.isArray(labelIds) ? labelIds : [],
   }
 }

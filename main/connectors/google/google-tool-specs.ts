@@ -40,6 +40,11 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
             bcc: { type: 'string', description: 'Optional comma-separated BCC recipients.' },
             subject: { type: 'string', description: 'Email subject line.' },
             body: { type: 'string', description: 'Plain-text email body.' },
+            replyToMessageId: {
+              type: 'string',
+              description:
+                'For an answer: the id of the message that it answers, so that it stands in the same thread.',
+            },
           },
           required: ['to', 'subject', 'body'],
         },
@@ -48,7 +53,8 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
     calendar: [
       {
         name: 'tarvio_calendar_list_events',
-        description: 'List Google Calendar events from the Calendar account connected in Tarvio.',
+        description:
+          'List Google Calendar events from the Calendar account connected in Tarvio. An event without a time of day lasts whole days; its end is the day after the last.',
         inputSchema: {
           type: 'object',
           properties: {
@@ -69,7 +75,8 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
       },
       {
         name: 'tarvio_calendar_create_event',
-        description: 'Create a Google Calendar event in the Calendar account connected in Tarvio.',
+        description:
+          'Create a Google Calendar event in the Calendar account connected in Tarvio. For whole days, give days without a time; the end is the day after the last.',
         inputSchema: {
           type: 'object',
           properties: {

@@ -110,6 +110,19 @@ test('a mail is sent as it was written', async () => {
   assert.equal(mail, [...lines, 'Content-Type: text/plain; charset="UTF-8"', '', ' Grüße\n'].join('\r\n'))
 })
 
+test('an answer goes into the thread of the mail that it answers', async () => {
+  const headers = [
+    { name: 'Message-Id', value: '<b@x>' },
+    { name: 'References', value: '<a@x>' },
+  ]
+  const { request, sent } = google({ m1: { threadId: 't1', payload: { headers } }, send: { id: 'm2' } })
+  await sendGmail(request, { to: 'a@example.com', subject: 'Re: Plan', body: 'Yes', replyToMessageId: 'm1' })
+  const { raw, threadId } = sent[1]!.init!.body as { raw: string; threadId: string }
+  assert.equal(threadId, 't1')
+  const mail = Buffer.from(raw, 'base64url').toString()
+  assert.match(mail, /\r\nIn-Reply-To: <b@x>\r\nReferences: <a@x>\r\n <b@x>\r\n/)
+})
+
 test('headers hold neither hidden recipients nor letters that mail servers do not know', async () => {
   const mail = await mailOf({
     to: 'Jörg <j@example.com>, "Doe, Ann" <ann@example.com>',
@@ -145,7 +158,6 @@ const times = [
   { given: '2026-03-02 9:00', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00' },
   { given: '2026-03-02T09:00Z', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00.000Z' },
   { given: '2026-03-02T09:00', timeZone: ' ', sent: '2026-03-02T14:00:00.000Z' },
-  { given: '2026-03-02', timeZone: ' ', sent: '2026-03-02T05:00:00.000Z' },
 ]
 for (const { given, timeZone, sent: dateTime } of times) {
   test(`an event at ${given} in the zone "${timeZone}" is booked for ${dateTime}`, async () => {
@@ -157,6 +169,25 @@ for (const { given, timeZone, sent: dateTime } of times) {
     assert.deepEqual((sent[0]!.init!.body as { start: object }).start, when)
   })
 }
+
+const wholeDays = [
+  { startDateTime: '2026-03-31', endDateTime: '2026-03-31', end: '2026-04-01' },
+  { startDateTime: '2026-03-31', endDateTime: '2026-04-03', end: '2026-04-03' },
+]
+for (const { end, ...days } of wholeDays) {
+  test(`an event from ${days.startDateTime} to ${days.endDateTime} lasts whole days, until ${end}`, async () => {
+    const { request, sent } = google({ events: { id: 'e1' } })
+    await createCalendarEvent(request, { title: 'Away', ...days })
+    assert.partialDeepStrictEqual(sent[0]!.init!.body, { start: { date: days.startDateTime }, end: { date: end } })
+  })
+}
+
+test('a list of events that ends early says so, and one from a later day on covers a week', async () => {
+  const { request } = google({ events: { items: [], nextPageToken: 'p2' } })
+  const { message, range } = await listCalendarEvents(request, { startDateTime: '2126-01-08' })
+  assert.match(message!, /not all events/)
+  assert.equal(range.endDateTime, '2126-01-15T05:00:00.000Z')
+})
 
 test('an event without a real time is not booked, and a list of events reaches to next week', async () => {
   const { request, sent } = google({ events: { items: [{ id: 'e1', start: { date: '2026-03-02' } }] } })

@@ -3,14 +3,23 @@
 /** An encoded word may have 75 characters, of which the frame takes 12. */
 const MAX_ENCODED_BYTES = 45
 
-export type Mail = { to: string; cc: string; bcc: string; subject: string; body: string }
+export type Mail = {
+  to: string
+  cc: string
+  bcc: string
+  subject: string
+  /** The ids of the mails before it in its thread. It answers the last one. */
+  references: string[]
+  body: string
+}
 
-export function writeMailText({ to, cc, bcc, subject, body }: Mail): string {
+export function writeMailText({ to, cc, bcc, subject, references, body }: Mail): string {
   return [
     `To: ${encodeAddresses(to)}`,
     ...(cc ? [`Cc: ${encodeAddresses(cc)}`] : []),
     ...(bcc ? [`Bcc: ${encodeAddresses(bcc)}`] : []),
     `Subject: ${encodeText(onOneLine(subject))}`,
+    ...(references.length > 0 ? [`In-Reply-To: ${references.at(-1)}`, `References: ${references.join('\r\n ')}`] : []),
     'MIME-Version: 1.0',
     'Content-Type: text/plain; charset="UTF-8"',
     '',
