@@ -13,7 +13,7 @@ const OTHER_CHANNELS = 20
 export async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-bench-'))
   const file = createChannelDatabase({ locate: () => join(folder, 'channels.db'), log: console.error })
-  const ignored = { onMembershipChanged() {}, onChannelCreated() {}, onChannelDeleted() {} }
+  const ignored = { onMembershipChanged() {}, onChannelCreated() {}, onChannelUpdated() {}, onChannelDeleted() {} }
   const store = new ChannelStore({ file, ...ignored, now: Date.now })
   const createChannel = (name: string, messages: number, authorKind: AuthorKind) => {
     const { id } = store.createChannel({ name, createdBy: 'user' })

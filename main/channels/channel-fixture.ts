@@ -25,6 +25,7 @@ export function createChannelStores(t: TestContext) {
     file,
     onMembershipChanged: (agentId, _channelId, change) => memberships.push(`${agentId} ${change}`),
     onChannelCreated: () => {},
+    onChannelUpdated: () => {},
     onChannelDeleted: (channelId) => void channelFolders.removeFolder(channelId),
     now,
   })

@@ -60,9 +60,7 @@ export function answerChannelRequests(answer: AnswerRequest, dependencies: Depen
   answer('tarvio:channels-update', (channelId, patch) =>
     write('updateChannel', () => {
       if (!view.showsChannel(channelId)) return null
-      const channel = channelStore.updateChannel(channelId, patch)
-      broadcastToWindows('channel:updated', channel)
-      return channel
+      return channelStore.updateChannel(channelId, patch)
     }),
   )
   answer('tarvio:channels-delete', (channelId, options): ChannelDeletion => {

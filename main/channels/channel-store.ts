@@ -36,8 +36,9 @@ type Dependencies = {
   file: DatabaseFile
   /** Called after every change of an agent's membership, whoever made it, once it is stored. */
   onMembershipChanged: (agentId: string, channelId: string, change: MembershipChange) => void
-  /** Called once a channel is there or gone, whoever wanted it. */
+  /** Called once a channel is there, changed or gone, whoever wanted it. */
   onChannelCreated: (channel: Channel) => void
+  onChannelUpdated: (channel: Channel) => void
   onChannelDeleted: (channelId: string) => void
   now: () => number
 }
@@ -126,15 +127,26 @@ export class ChannelStore {
     const channel = this.#requireChannel(channelId)
     const isRenamed = patch.name !== undefined && patch.name !== channel.name
     if (isRenamed && channel.seedKind === 'division') throw new ProtectedChannelError('rename-division', channelId)
-    const { name, topic, icon } = {
+    return this.#update({
+      ...channel,
       name: patch.name ?? channel.name,
       topic: patch.topic === undefined ? channel.topic : patch.topic,
       icon: patch.icon === undefined ? channel.icon : patch.icon,
-    }
-    this.#change((db) =>
-      db.prepare('UPDATE channels SET name = ?, topic = ?, icon = ? WHERE id = ?').run(name, topic, icon, channelId),
-    )
-    return { ...channel, name, topic, icon }
+    })
+  }
+
+  /** Without the protection, for changes of the organisation chart itself. */
+  renameChannelForSync(channelId: string, name: string): Channel {
+    return this.#update({ ...this.#requireChannel(channelId), name })
+  }
+
+  #update(channel: Channel): Channel {
+    const { id, name, topic, icon } = channel
+    this.#change((db) => {
+      db.prepare('UPDATE channels SET name = ?, topic = ?, icon = ? WHERE id = ?').run(name, topic, icon, id)
+      this.#news.push(() => this.#dependencies.onChannelUpdated(channel))
+    })
+    return channel
   }
 
   deleteChannel(channelId: string, { force = false }: { force?: boolean } = {}): void {

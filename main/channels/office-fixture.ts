@@ -55,6 +55,7 @@ export function openOffice({
     file,
     onMembershipChanged: (agentId, channelId, change) => observers.get(agentId)?.onMembershipChanged(channelId, change),
     onChannelCreated: () => {},
+    onChannelUpdated: () => {},
     onChannelDeleted: () => {},
     now,
   })

@@ -30,6 +30,7 @@ export type ChartServices = {
     | 'ensureDivisionChannel'
     | 'onAgentMoved'
     | 'onDivisionCreated'
+    | 'onDivisionRenamed'
     | 'onDivisionDeleted'
     | 'onOrgDeleted'
     | 'onDepartmentMoved'

@@ -57,9 +57,6 @@ export class OrgChartOperations {
       write('departments.json', departments, chart.departments)
       sections.addMissingMirrors()
     })
-    this.#tellChannels('ensureMainForOrg', () => channelSeeder().ensureMainForOrg(id))
-    this.#tellChannels('ensureDivisionChannel(default)', () => channelSeeder().ensureDivisionChannel(division.id))
-
     if (templateId === STANDARD_AGENT_ORG_TEMPLATE.id) {
       try {
         const filled = applyOrgTemplate(id, this.#dependencies.placement.requireChart(), createdAt)
@@ -71,6 +68,10 @@ export class OrgChartOperations {
       } catch (error) {
         log(`[orgboard-template] createOrg(${id}) failed to apply template: ${errorMessage(error)}`)
       }
+    }
+    this.#tellChannels('ensureMainForOrg', () => channelSeeder().ensureMainForOrg(id))
+    for (const made of orgFiles.listDivisions().filter(({ orgId }) => orgId === id)) {
+      this.#tellChannels('ensureDivisionChannel', () => channelSeeder().ensureDivisionChannel(made.id))
     }
     agentManager().broadcastStatus()
     return org
@@ -207,7 +208,7 @@ export class OrgChartOperations {
   }
 
   renameDivision(divisionId: string, givenName: string): { id: string; name: string } {
-    const { orgFiles, sections, agentManager } = this.#dependencies
+    const { orgFiles, sections, channelSeeder, agentManager } = this.#dependencies
     const name = checkName(givenName, 'Division')
     const before = orgFiles.requireDivisions()
     find(before, divisionId, 'Division')
@@ -216,6 +217,7 @@ export class OrgChartOperations {
       write('divisions.json', renamed, before)
       if (sections.getSection(divisionId)) sections.updateSection(divisionId, { name })
     })
+    this.#tellChannels('onDivisionRenamed', () => channelSeeder().onDivisionRenamed(divisionId, name))
     agentManager().broadcastStatus()
     return { id: divisionId, name }
   }

@@ -24,6 +24,7 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
       ensureDivisionChannel: (() => told.push('division')) as never,
       onAgentMoved: tell('agent moved'),
       onDivisionCreated: tell('created'),
+      onDivisionRenamed: tell('renamed'),
       onDivisionDeleted: tell('deleted'),
       onOrgDeleted: tell('all deleted'),
       onDepartmentMoved: tell('moved'),

@@ -62,6 +62,7 @@ export function createChannelServices(dependencies: Dependencies) {
         agentManager.getRuntime(agentId)?.onChannelMembershipChanged(channelId, change),
       ),
     onChannelCreated: (channel) => broadcastToWindows('channel:created', channel),
+    onChannelUpdated: (channel) => broadcastToWindows('channel:updated', channel),
     onChannelDeleted(channelId) {
       void channelFolders.removeFolder(channelId)
       broadcastToWindows('channel:deleted', { channelId })

@@ -80,6 +80,8 @@ test('agents come, move and go with the chart, and a division takes its channel 
   assert.deepEqual(channels(), ['main user anna', 'Sales user anna', 'Lab user'])
   seeder.onAgentMoved('anna', { orgId: 'acme', divisionId: 'sales' }, { orgId: 'second' })
   assert.deepEqual(channels(), ['main user', 'Sales user', 'Lab user'])
+  seeder.onDivisionRenamed('lab', 'Workshop')
+  assert.deepEqual(channels(), ['main user', 'Sales user', 'Workshop user'])
   seeder.onDivisionDeleted('lab')
   seeder.onAgentDeleted('anna')
   assert.deepEqual(channels(), ['main user', 'Sales user'])

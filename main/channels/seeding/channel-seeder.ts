@@ -82,6 +82,12 @@ export class ChannelSeeder {
     this.ensureDivisionChannel(divisionId)
   }
 
+  onDivisionRenamed(divisionId: string, name: string): void {
+    const { channelStore } = this.#dependencies
+    const channel = channelStore.findDivisionChannel(divisionId) // unless the user has deleted it
+    if (channel) channelStore.renameChannelForSync(channel.id, name)
+  }
+
   /** All that was said in its channel goes with it. */
   onDivisionDeleted(divisionId: string): void {
     const { channelStore } = this.#dependencies
