@@ -32,7 +32,7 @@ const NOT_DELIVERED = 'The message was not delivered.'
 const REFUSAL =
   /^(Cannot deliver: (sender agent|teammate ")|Cannot message "|You cannot send a message to yourself|Cross-organization messaging is restricted)/
 
-export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard'> & {
+export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> & {
   agentManager: AgentManager
   /** The organisation that the user is looking at. */
   getActiveOrgId: () => string | null
@@ -42,7 +42,7 @@ export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>
 type Params = Record<string, unknown>
 
 export function createAgentMethods(dependencies: AgentMethodDependencies) {
-  const { agentManager, orgBoard, getActiveOrgId, log } = dependencies
+  const { agentManager, orgBoard, orgChart, getActiveOrgId, log } = dependencies
 
   /** An agent works in its own organisation, whatever the user is looking at. */
   const getOrgId = (params: Params): string | null => {
@@ -117,16 +117,18 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
 
     agent_list: method((params) => {
       const orgId = getOrgId(params)
+      const findReporting = orgChart.lookUpReporting()
       const agents = agentManager
         .listAgents()
         .filter((agent) => !orgId || (agent.orgId ?? DEFAULT_ORG_ID) === orgId)
         .map((agent) => {
           const { id, name, status, model, adapterType, deliveryCount, tokensToday, tokenBudget, failCount } = agent
+          const { isManager, superiorId } = findReporting(agent)
           return {
             ...{ id, name, status, model, adapterType, schedule: agent.schedule ?? null },
             department: agent.sectionId === GENERAL_SECTION_ID ? 'Unassigned' : (agent.departmentName ?? null),
-            isManager: agent.isManager ?? false,
-            parentAgentId: agent.parentAgentId ?? null,
+            isManager,
+            parentAgentId: superiorId ?? null,
             goal: agent.goal ?? null,
             createdAt: agent.createdAt ?? null,
             ...{ deliveryCount, tokensToday, tokenBudget, failCount },

@@ -1,4 +1,5 @@
 /** Who sits where, asked of the chart as it stands. */
+import type { AgentStatusRow } from '../../window-bridge/agents.ts'
 import {
   type OrgGraphSnapshot,
   type OrgPosition,
@@ -61,6 +62,19 @@ export class OrgPositions implements OrgChart {
   buildPositionSection(agentId: string): string {
     const name = this.#services.agentManager().agents.get(agentId)?.config.name ?? agentId
     return buildPositionSection(resolveOrgRole(agentId, this.getOrgGraphSnapshot()), name)
+  }
+
+  /**
+   * Tells of each agent of a list whether it leads others and whom it reports to. Since it was made, the user may have given it
+   * another seat; only where nobody sits above it, what its maker has said still counts.
+   */
+  lookUpReporting() {
+    const chart = this.getOrgGraphSnapshot()
+    return ({ id, isManager, parentAgentId }: Pick<AgentStatusRow, 'id' | 'isManager' | 'parentAgentId'>) => {
+      const { role, submitsTo } = resolveOrgRole(id, chart)
+      const superiorId = submitsTo?.agentId ?? (role === 'executive' ? undefined : parentAgentId)
+      return { isManager: isManager === true || role !== 'agent', superiorId }
+    }
   }
 
   /** Who the agent is, where it sits and whom it works with. */

@@ -16,14 +16,15 @@ const STATUSES: Partial<Record<AgentStatusRow['status'], [icon: string, text: st
 }
 
 export function createAgentStatusTools(kit: AgentToolKit) {
-  const { agentManager, getActiveOrgId } = kit.services
+  const { agentManager, getActiveOrgId, orgChart } = kit.services
 
   return {
     list_agents: kit.tool(() => {
       const orgId = getActiveOrgId()
       const agents = agentManager.listAgents().filter((agent) => !orgId || agent.orgId === orgId)
       if (agents.length === 0) return { summary: 'No agents created yet.' }
-      const lines = agents.flatMap((agent) => [...describeAgent(agent, agents), ''])
+      const findReporting = orgChart.lookUpReporting()
+      const lines = agents.flatMap((agent) => [...describeAgent({ ...agent, ...findReporting(agent) }, agents), ''])
       return { summary: lines.join('\n').trim(), count: agents.length }
     }),
 
@@ -48,8 +49,8 @@ export function createAgentStatusTools(kit: AgentToolKit) {
   } satisfies ToolExecutors
 }
 
-function describeAgent(agent: AgentStatusRow, agents: AgentStatusRow[]): string[] {
-  const { id, model, adapterType, isManager, agentRole, goal, schedule, parentAgentId, lastOutput } = agent
+function describeAgent(agent: AgentStatusRow & { superiorId: string | undefined }, agents: AgentStatusRow[]): string[] {
+  const { id, model, adapterType, isManager, agentRole, goal, schedule, superiorId, lastOutput } = agent
   const { runState, queuedJobs = 0, blockedReason, tokensToday, tokenBudget } = agent
   const hasFailedOften = agent.failCount >= MAX_FAILURES
   const [icon, status] = STATUSES[agent.status] ?? ['⚫', agent.status]
@@ -63,9 +64,9 @@ function describeAgent(agent: AgentStatusRow, agents: AgentStatusRow[]): string[
     adapterType !== 'openai_inprocess' && `adapter: ${adapterType}`,
     isManager && 'MANAGER',
   ].filter(Boolean)
-  const parent = agents.find((other) => other.id === parentAgentId)
+  const superior = agents.find((other) => other.id === superiorId)
   const rest = [
-    parentAgentId && `Reports to: ${parent?.name ?? parentAgentId}`,
+    superiorId && `Reports to: ${superior?.name ?? superiorId}`,
     agentRole && `Role: ${agentRole}`,
     goal && `Goal: ${goal}`,
     schedule && `Schedule: ${schedule}`,

@@ -142,6 +142,7 @@ test('the chart is arranged in words, and what is refused is told as the tools t
     assert.ok((output.error ?? JSON.stringify(output)).includes(answer), `${tool}: ${JSON.stringify(output)}`)
   }
   assert.deepEqual(find('Review')?.agentIds, [worker.agentId])
+  await call('assign_agent_as_manager', { agentName: 'Boss', scope: 'department', scopeName: 'Review' })
 
   const boards = [null, 'default-org', 'gone'] // the last one stands for an organisation that was just deleted
   for (const orgId of boards) {
@@ -152,7 +153,7 @@ test('the chart is arranged in words, and what is refused is told as the tools t
   screen.orgId = null
   assert.match(
     (await call('list_agents')).summary,
-    /^🟡 Boss — Created \(id: boss-\w+, department: Promotion, [\s\S]*\n\n🟡 Ada — /,
+    /^🟡 Boss — Created \(id: boss-\w+, department: Review, .*MANAGER[\s\S]*\n\n🟡 Ada — .*\n *Reports to: Boss\n/,
   )
   const { id: orgId } = orgChartOperations.createOrg('Second')
   const namesake = await office.manager.records.createAgent({ name: 'Ada', role: 'writes', orgId })
