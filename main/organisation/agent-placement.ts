@@ -151,8 +151,11 @@ export class AgentPlacement implements AgentSections {
 
   // ---- agents
 
-  /** After its section was changed, by its maker, an update or the user's cloud. It keeps its seat, if it has one. */
-  placeAgent(config: AgentConfig): void {
+  /**
+   * After its section was changed, by its maker, an update or the user's cloud. Its seat, if it has one, it leaves only for
+   * whoever sends it to work in another department.
+   */
+  placeAgent(config: AgentConfig, { leavesSeat = false } = {}): void {
     const { sections, orgFiles, agentBoard } = this.#services
     const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
     const chart = this.#readWholeChart()
@@ -163,6 +166,10 @@ export class AgentPlacement implements AgentSections {
     // A seat keeps its holder in its organisation, and the catch-all section takes nobody away from theirs.
     const wanted = isForeign && (seat || section.id === GENERAL_SECTION_ID) ? undefined : found
     const department = wanted ?? current ?? (seat ? undefined : this.#findOwnDepartment(config, chart))
+    if (seat && wanted && leavesSeat) {
+      this.moveAgent(config.id, section.id)
+      return
+    }
     if (seat) this.#changePlace(config, seat)
     else if (department) {
       if (enterWorkerList(chart.departments, config.id, department)) {

@@ -98,18 +98,23 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
 })
 
 test('a chief belongs to its division, whatever becomes of the department that it came from', async (t) => {
-  const { office, department, division, managerSeats, orgChart, orgChartOperations, hire } = await openCompany(t)
+  const company = await openCompany(t)
+  const { office, department, division, managerSeats, agentSections, orgChart, orgChartOperations, hire } = company
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   managerSeats.assignManager('division', division('Finance').id, ada.id)
   assert.doesNotMatch(orgChart.buildSelfAwarenessPreamble(ada), /Promotion|^Manager: /m)
   orgChartOperations.moveDepartmentToDivision(department('Promotion').id, division('Public').id)
-  office.manager.records.updateAgent(ada.id, { sectionId: department('Training').id })
+  ada.sectionId = department('Training').id // on another computer, which knows of no seat
+  agentSections.placeAgent(ada)
   assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, department('Training').id])
   orgChartOperations.deleteSection(department('Training').id)
   assert.equal(ada.sectionId, 'general') // or no list would show it
-  office.manager.records.updateAgent(ada.id, { sectionId: department('Promotion').id })
+  ada.sectionId = department('Promotion').id
   orgChartOperations.deleteDivision(division('Public').id)
   assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, 'general'])
+
+  office.manager.records.updateAgent(ada.id, { sectionId: department('Income').id }) // as the chat does
+  assert.deepEqual([division('Finance').managerId, department('Income').agentIds], [null, [ada.id]])
 })
 
 test('a deleted division leaves its people in their own organisation, and their schedules run', async (t) => {

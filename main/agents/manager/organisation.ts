@@ -38,7 +38,7 @@ export interface AgentSections {
   /** The first that lists the agent, whatever the agent names. */
   findSectionListing(agentId: string): AgentSection | undefined
   /** Enters an agent in the section, department and board column where it belongs, or moves it there. */
-  placeAgent(config: AgentConfig): void
+  placeAgent(config: AgentConfig, options?: { leavesSeat?: boolean }): void
   /** Once all agents are loaded: each is listed where it belongs. */
   syncSectionMembership(): void
   /** Takes a deleted agent out of all sections and columns. */

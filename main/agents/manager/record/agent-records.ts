@@ -157,7 +157,7 @@ export class AgentRecords {
     if (changed.includes('role')) this.#writeText(agent.agentDir, 'soul.md', config.role)
     if (changed.includes('schedule')) this.#changeSchedule(config)
     if (changed.includes('triggers')) lifecycle.registerTriggers(config)
-    if (changed.includes('department')) services.agentSections.placeAgent(config)
+    if (changed.includes('department')) services.agentSections.placeAgent(config, { leavesSeat: true })
     if (changed.includes('schedule') || changed.includes('department')) agent.save() // with what follows from that
     statusRows.broadcastStatus(agent)
     this.broadcastAgentSyncPush(config, 'update')
