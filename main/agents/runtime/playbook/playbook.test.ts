@@ -119,6 +119,14 @@ test('the end of the text stands in the prompt', () => {
   assert.match(playbook.buildPlaybookFileSection(), /learned\.\n\n<playbook>\naü{5999}\n<\/playbook>\n$/)
 })
 
+test('however many runs follow, the rules that an agent has written down stay in its prompt', () => {
+  const notes = Array.from({ length: 20 }, (_, run) => `### Run: ${run}.\n${'a'.repeat(300)}\n\n`)
+  playbook.appendPlaybookText(['## Core lessons\n- Be quick\n\n', ...notes].join(''))
+  const shown = playbook.buildPlaybookFileSection()
+  assert.match(shown, /<playbook>\n## Core lessons\n- Be quick\n[\s\S]*### Run: 19\./)
+  assert.doesNotMatch(shown, /### Run: 0\./)
+})
+
 // ---- briefs
 
 const brief = (number: number) => `### Run: ${number}\n**Task:** t\n\n`

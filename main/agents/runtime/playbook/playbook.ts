@@ -14,8 +14,10 @@ import { readTextEnd } from '../../../files/read-text-part.ts'
 import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { consolidatePlaybook } from './consolidate-playbook.ts'
+import { shownPart } from './playbook-blocks.ts'
 
-const SHOWN_TEXT_LENGTH = 6_000
+/** Of the text. Nobody has written more by hand. */
+const MAX_READ_LENGTH = 200_000
 
 const isPlaybookEntry = recordOf<PlaybookEntry>({
   id: isText,
@@ -88,7 +90,7 @@ export class Playbook {
 
   /** For the system prompt. */
   buildPlaybookFileSection(): string {
-    const text = readTextEnd(this.#textPath, SHOWN_TEXT_LENGTH).replace(/^[\uDC00-\uDFFF]/, '') // half an emoji
+    const text = shownPart(readTextEnd(this.#textPath, MAX_READ_LENGTH))
     if (!text.trim()) return ''
     return `
 ## Your playbook (lessons from past runs)

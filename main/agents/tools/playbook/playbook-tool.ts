@@ -1,5 +1,6 @@
 /** Lets an agent rewrite its playbook, which its next runs read. */
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { splitBlocks } from '../../runtime/playbook/playbook-blocks.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
@@ -22,8 +23,8 @@ function replaceSection(text: string, title: string, content: string): string {
   const section = `## ${title}\n${content}\n`
   const start = findHeading(text, `## ${title}`)
   if (start === -1) return `${text}\n\n${section}`
-  const next = text.indexOf('\n## ', start)
-  return text.slice(0, start) + section + (next === -1 ? '' : text.slice(next))
+  const [, ...others] = splitBlocks(text.slice(start + 1))
+  return text.slice(0, start) + section + (others.length > 0 ? `\n${others.join('')}` : '')
 }
 
 /** "## Tools" does not stand for "## Tools to avoid". */
