@@ -79,9 +79,12 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createFileTools({ ...device, fileWritten }),
     ...createSearchTool(device),
     ...createSystemInfoTool(device),
-    ...createCalendarTools(device),
-    ...createReminderTools(device),
-    ...createBluetoothTool(device),
+    // Elsewhere a model would take them for the user's calendar, and send them to settings that are not there.
+    ...(device.platform === 'darwin' && {
+      ...createCalendarTools(device),
+      ...createReminderTools(device),
+      ...createBluetoothTool(device),
+    }),
     ...createTimerTool({
       notify: (notification) => system.notify(notification),
       tellOutside: (context, text) => dependencies.accountSubscriptions.tellOutside(context, text),
