@@ -112,7 +112,7 @@ export class SystemPrompt {
 /** Models know none. Without the time of day: services keep what they have read of instructions that stay the same. */
 function describeDate(now: number): string {
   const date = new Date(now).toLocaleDateString('en-US', { dateStyle: 'full' })
-  return `Today is ${date} (time zone: ${getTimeZone()}).`
+  return `Today is ${date} (time zone: ${getTimeZone()}). \`get_system_info\` tells the time of day.`
 }
 
 function describeAccounts(connectors: readonly ConnectedContext[]): string[] {

@@ -16,6 +16,7 @@ export function createSystemInfoTool({ programs, platform }: Dependencies) {
       ])
       const processors = cpus()
       return {
+        time: new Date().toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' }),
         os: `${platform === 'darwin' ? 'macOS' : type()} ${release()}`,
         hostname: hostname(),
         cpu: processors[0]?.model ?? UNKNOWN,

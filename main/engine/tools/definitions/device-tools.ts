@@ -109,7 +109,8 @@ export const DEVICE_TOOLS = {
     required: ['title', 'message'],
   },
   get_system_info: {
-    description: 'Returns the CPU, memory, disk, battery and operating-system version of the computer.',
+    description:
+      'Returns the time of day, and the CPU, memory, disk, battery and operating-system version of the computer.',
   },
   calendar_list_events: {
     description:
@@ -153,7 +154,10 @@ export const DEVICE_TOOLS = {
   set_timer: {
     description: 'Starts a countdown timer, which shows a notification when the time is up.',
     parameters: {
-      minutes: { type: 'number', description: 'Minutes until the time is up.' },
+      minutes: {
+        type: 'number',
+        description: 'Minutes until the time is up. For a time of day, ask `get_system_info` first what time it is.',
+      },
       label: { type: 'string', description: 'What the timer is for.' },
     },
     required: ['minutes'],
