@@ -25,7 +25,7 @@ export function htmlToText(html: string): string {
   )
   return named
     .replace(/&#(x[\da-f]{1,5}|\d{1,6});/gi, (_, code) => fromCode(code))
-    .replace(FILLING, ' ')
+    .replace(FILLING, (blank) => (blank.includes('\n') ? '\n' : ' '))
     .toWellFormed()
 }
 

@@ -97,6 +97,13 @@ test('a mail of hundreds of thousands of angle brackets is read at once', () => 
   assert.equal(htmlToText('a<BR/>b</p><script>x</script><i>&LT;'), 'a\nb\n  <')
 })
 
+test('the lines of a mail stay apart, however deep its tags are indented', () => {
+  assert.equal(
+    htmlToText('<p>Ringstr. 5<br>\n            12345 Bonn</p>\n        <p>Ada'),
+    ' Ringstr. 5\n12345 Bonn\nAda',
+  )
+})
+
 async function mailOf(args: Record<string, unknown>) {
   const { request, sent } = google({ send: { id: 'm1' } })
   assert.deepEqual(await sendGmail(request, args), { sent: true, id: 'm1', threadId: null, labelIds: [] })
