@@ -97,7 +97,8 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
   const isThere = statSync(path, { throwIfNoEntry: false })
   if (isThere && !isThere.isFile()) throw new Error(`${path} is not a regular file`)
   const earlier = isThere ? splitRuns(readFileSync(path, 'utf8')) : []
-  const runs = [joinParts([account, rule]), ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, maxRuns)
+  const others = earlier.filter((other) => runIdOf(other) !== runId && !isSameFailure(other, account))
+  const runs = [joinParts([account, rule]), ...others].slice(0, maxRuns)
   const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
   const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })
   notes.save({ filename: basename(path), name, description, type: 'project', content })
@@ -136,6 +137,17 @@ function splitRuns(text: string): string[] {
     .split(RUN_HEADING)
     .filter((block) => RUN_HEADING.test(block))
     .map((block) => block.trim())
+}
+
+/** A weekend without the network would leave nothing else. */
+function isSameFailure(one: string, other: string): boolean {
+  const attempt = attemptOf(one)
+  return /^(?:Source: .*\n\n)?Status: failed\n/.test(attempt) && attempt === attemptOf(other)
+}
+
+/** What was tried, without when and how it ended. */
+function attemptOf(block: string): string {
+  return block.slice(0, block.lastIndexOf('\n\nOutcome:\n')).replace(/^[\s\S]*?\nRun: .*\n\n/, '')
 }
 
 function runIdOf(block: string): string | undefined {

@@ -90,6 +90,19 @@ test('each run has one entry, whatever its texts hold, and the oldest leave', (t
   assert.equal(existsSync(agentDir), false)
 })
 
+test('however often the same task fails, the other runs stay', (t) => {
+  const { agentDir, run, clock } = createTestAgent(t)
+  const answer = { task: 'Which company?', output: 'Roses Ltd' }
+  writeContinuityLedger(run(answer))
+  for (let number = 2; number <= 50; number++) {
+    clock.now += 1_000
+    const failed = { runId: `run-${number}`, source: 'cron', status: 'failed' }
+    writeContinuityLedger(run({ ...failed, task: 'Read the news', output: `Error: try again in ${number}s` }))
+  }
+  const ledger = readFileSync(join(agentDir, 'memory', 'continuity-ledger.md'), 'utf8')
+  assert.deepEqual(ledger.match(/^Run: .*/gm), ['Run: run-50', 'Run: run-1'])
+})
+
 test('what an agent forgets takes the run out in which it wrote that down, and no other', (t) => {
   const { agentDir, run, clock, memorySync, now, service } = createTestAgent(t)
   for (const runId of ['run-1', 'run-2', 'run-3']) {

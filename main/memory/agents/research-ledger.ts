@@ -61,7 +61,9 @@ export function writeResearchLedger(run: LedgerRun): ResearchEntry {
 
   const found = { urls, artifacts, feedback }
   const foundNothing = urls.length + artifacts.length + feedback.length === 0
-  if (foundNothing && !isResearchLikeAgent(config, task)) return { wrote: false, reason: 'not_research_like', ...found }
+  if (foundNothing && (run.status === 'failed' || !isResearchLikeAgent(config, task))) {
+    return { wrote: false, reason: 'not_research_like', ...found }
+  }
   const parts = [
     `Task: ${shorten(fold(opening(task)), 800) || '[empty task]'}`,
     feedback.length > 0 && `Review feedback:\n${listLines(feedback)}`,

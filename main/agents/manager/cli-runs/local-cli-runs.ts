@@ -284,13 +284,12 @@ export class LocalCliRuns {
     const { config, agentDir } = agent
     const entry = () => ({
       ...{ agentDir, agentId: config.id, agentName: config.name, runId, task, startedAt, config, memorySync, now },
+      status,
       output: result.output || result.finalAnswer,
       events: result.events,
       memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
     })
-    this.#try('[agent-continuity] failed', run, () =>
-      writeContinuityLedger({ ...entry(), status, ...originOf(options) }),
-    )
+    this.#try('[agent-continuity] failed', run, () => writeContinuityLedger({ ...entry(), ...originOf(options) }))
     this.#try('[research-memory] failed', run, () => writeResearchLedger(entry()))
   }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
 import { chat, json } from '../../../../test/fakes/outside.ts'
+import type { PlaybookEntry } from '../../../../window-bridge/agent-learning.ts'
 import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
 import { FileMemory } from '../../../memory/index.ts'
 import { AgentTracer } from '../tracing/agent-tracer.ts'
@@ -100,6 +101,11 @@ test('a refused key is told as such, and never passed off as the answer of an ea
   assert.deepEqual(events.map(({ type }) => type).sort(), ['task.completed', 'task.failed', 'task.failed'])
   const ledger = readFileSync(join(agent.agentDir, 'memory/continuity-ledger.md'), 'utf8')
   assert.deepEqual(ledger.match(/^Status: .*$/gm), ['Status: failed', 'Status: failed', 'Status: success'])
+  const lessons = JSON.parse(readFileSync(join(agent.agentDir, 'playbook.json'), 'utf8'))
+  assert.deepEqual(
+    lessons.map(({ taskSummary }: PlaybookEntry) => taskSummary),
+    ['Monday report'],
+  )
 })
 
 test('whoever mentions an agent in a channel hears why there is no answer', async (t) => {

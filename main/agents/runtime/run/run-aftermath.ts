@@ -4,6 +4,7 @@ import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { readLinesFromEnd } from '../../../files/read-lines-from-end.ts'
 import { writeContinuityLedger, writeRecentRunsMemory, writeResearchLedger } from '../../../memory/agents/index.ts'
 import { parseJson } from '../../../parse-json.ts'
+import { lacksService } from '../../../providers/failure-texts.ts'
 import { buildPlaybookEntry } from '../playbook/playbook-entry.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -26,8 +27,9 @@ export class RunAftermath {
     this.#conversation = conversation
   }
 
-  /** A lesson for the playbook, which the pages show. */
+  /** A lesson for the playbook. That the network was away is none, and would soon take the place of all others. */
   recordLearning({ task, tokensUsed }: AgentRun, { status, output }: RunOutcome): void {
+    if (status === 'failed' && lacksService(output)) return
     const { agent, services, stores } = this.#parts
     this.#try('[agent-learning] failed', () => {
       const success = status === 'success'
@@ -56,6 +58,7 @@ export class RunAftermath {
       agentName: config.name,
       runId: run.id ?? '',
       task: run.task,
+      status,
       output,
       startedAt: run.startedAt,
       config,
@@ -63,7 +66,7 @@ export class RunAftermath {
       memorySync: services.memorySync,
       now: services.now,
     }
-    this.#try('[agent-continuity] failed', () => writeContinuityLedger({ ...entry, status, source, requestedBy }))
+    this.#try('[agent-continuity] failed', () => writeContinuityLedger({ ...entry, source, requestedBy }))
     this.#try('[research-memory] failed', () => writeResearchLedger(entry))
   }
 
