@@ -1,4 +1,4 @@
-/** One message to a coding CLI that ends with its answer. It is stopped after a while, also at work. */
+/** One message to a coding CLI that ends with its answer. It is stopped when it has been silent for a while. */
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { plainFailure } from '../../plain-failure.ts'
@@ -10,7 +10,7 @@ import type { Exchange } from './exchange.ts'
 import type { Conversation, MessageEnd, MessageProgram, PreparedMessage } from './message-program.ts'
 import type { CliSendOptions } from './send-options.ts'
 
-const MAX_RUN_MS = 300_000
+const MAX_SILENCE_MS = 300_000
 /** The end is for the whole run to tell, and a tab learns nothing from how a session begins. */
 const NOT_SHOWN: readonly NormalizedEvent['type'][] = ['task_complete', 'error']
 
@@ -27,7 +27,8 @@ export class MessageRun {
   readonly #options: Options
   #process: CliProcess | undefined
   #isStopped = false
-  #isTooLong = false
+  #isSilent = false
+  #silence: NodeJS.Timeout | undefined
 
   constructor(options: Options) {
     this.#options = options
@@ -55,11 +56,11 @@ export class MessageRun {
     options: CliSendOptions,
   ): Promise<MessageEnd | null> {
     const { program, log } = this.#options
-    const timer = setTimeout(() => {
+    this.#silence = setTimeout(() => {
       log(`timeout — killing ${program.name} process`)
-      this.#isTooLong = true
+      this.#isSilent = true
       this.#process?.stop()
-    }, MAX_RUN_MS)
+    }, MAX_SILENCE_MS)
     try {
       // What a run that is repeated told of its own conversation was never kept.
       for (let { id } = conversation; ; ) {
@@ -75,7 +76,7 @@ export class MessageRun {
     } catch (error) {
       return { type: 'error', message: plainFailure(errorMessage(error)), isError: true }
     } finally {
-      clearTimeout(timer)
+      clearTimeout(this.#silence)
     }
   }
 
@@ -89,7 +90,10 @@ export class MessageRun {
     log(`spawning: ${program.name} ${args.join(' ')}`)
     const command = { program: path, args, folder, environment }
     this.#process = cliProcesses.start(`${program.name}-manager`, command, {
-      onLine: (line) => this.#report(message, translator.translate(line)),
+      onLine: (line) => {
+        this.#silence?.refresh()
+        this.#report(message, translator.translate(line))
+      },
       onErrorLine: (line) => {
         log(`stderr: ${line}`)
         message.onErrorLine?.(line)
@@ -101,8 +105,12 @@ export class MessageRun {
     message.cleanUp?.()
     this.#report(message, translator.end())
     if (this.#isStopped) return completed(exchange.answer, translator.sessionId)
-    if (this.#isTooLong) {
-      return { type: 'error', message: `${program.title} was stopped after 5 minutes without an end.`, isError: true }
+    if (this.#isSilent) {
+      return {
+        type: 'error',
+        message: `${program.title} was stopped after 5 minutes without a sign of life.`,
+        isError: true,
+      }
     }
     // A conversation that was stopped before its first answer was perhaps never kept.
     const hasBegun = exchange.answer !== '' || translator.hasCalledTool
