@@ -3,7 +3,7 @@
  * The end of a run is the end of the process; `task_complete` only tells that Codex has done its part by then.
  */
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
-import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import {
   type CliLine,
@@ -146,17 +146,19 @@ export class CodexTranslator implements CliTranslator {
     }
     if (!this.#toolsWithInput.has(toolId)) events.push(...this.#toolInput(item, toolName, toolId))
     const { longestResult = Number.POSITIVE_INFINITY } = this.#options
-    const result = cutText(toolOutput(item, type), type === 'mcp_tool_call' ? 4 * longestResult : longestResult)
+    const output = cutText(toolOutput(item, type), type === 'mcp_tool_call' ? 4 * longestResult : longestResult)
+    const result = this.#options.forTab ? withExitCode(item, output) : output
     // A tool that is at work has a status, and what it has printed so far is not all.
     if (isOver || (result && !item.status)) {
-      events.push({ type: 'tool_call_complete', index, ...(result && { result }) })
+      const hasFailed = item.status === 'failed' && type !== 'command_execution'
+      events.push({ type: 'tool_call_complete', index, ...(result && { result }), ...(hasFailed && { hasFailed }) })
     }
     return events
   }
 
   /** The input of some tools is known only when they have ended. */
   #toolInput(item: CliLine, toolName: string, toolId: string): NormalizedEvent[] {
-    const { command, query, input = item.arguments } = item
+    const { command, query, input = item.arguments ?? changedFiles(item) } = item
     const partialInput = inputText(input) || firstText(command, query)
     if (!partialInput) return []
     this.#toolsWithInput.add(toolId)
@@ -240,6 +242,16 @@ function toolOutput(item: CliLine, type: string): string {
     recordOf(item.error).message,
   ]
   return firstText(...texts) || (type === 'file_change' ? changesText(item) : '')
+}
+
+/** In the words of Claude Code. */
+function withExitCode({ exit_code: code }: CliLine, output: string): string {
+  return isNumber(code) && code !== 0 ? `Exit code ${code}\n${output}`.trimEnd() : output
+}
+
+function changedFiles({ changes }: CliLine): { files: string[] } | undefined {
+  const files = listOf(changes).map((change) => firstText(recordOf(change).path))
+  return files.length ? { files } : undefined
 }
 
 function changesText({ changes }: CliLine): string {

@@ -10,7 +10,7 @@ export function DiffView({ input }: { input: ToolInput | undefined }) {
   if (!change) return null
   const { path } = change
   const removed = change.removed.split('\n')
-  const added = change.added.split('\n')
+  const added = change.added ? change.added.split('\n') : []
   return (
     <ToolCard
       head={
@@ -32,7 +32,7 @@ export function DiffView({ input }: { input: ToolInput | undefined }) {
     >
       <Still className="diff">
         <Lines sign="-" lines={removed} />
-        <Lines sign="+" lines={added} />
+        {added.length > 0 && <Lines sign="+" lines={added} />}
       </Still>
     </ToolCard>
   )

@@ -10,6 +10,8 @@ const calls: [name: string, input: ToolInput | undefined, description: string][]
   ['execute_command', { command: 'ls -la' }, 'Running: ls -la'],
   ['Read', { file_path: '/tmp/shot.PNG' }, 'Looking at image'],
   ['Read', { file_path: '/tmp/dir/' }, 'Reading a file'],
+  ['file_write', { files: ['/shop/cart.ts', '/shop/new.ts'] }, 'Changing cart.ts, new.ts'],
+  ['shell', { command: '/bin/bash -lc make' }, 'make'],
   ['write_file', { path: '/srv/app/main.rs' }, 'Writing main.rs'],
   ['WebSearch', { search_query: 'tea' }, 'Searching the web for "tea"'],
   ['WebFetch', { url: 'https://example.com/a' }, 'Fetching example.com'],

@@ -8,13 +8,14 @@ export type ToolInput = NonNullable<TabMessage['toolInput']>
 
 /** The first of these arguments that says something, without the white space around it. */
 type Read = (...names: string[]) => string
-type Descriptions = Readonly<Record<string, (read: Read) => string>>
+type Descriptions = Readonly<Record<string, (read: Read, input: ToolInput) => string>>
 
 const DESCRIPTIONS: Descriptions = {
   Read: (read) => describeFileRead(read('file_path', 'path')),
   read_file: (read) => describeFileRead(read('path')),
   Edit: (read) => `Editing ${fileName(read('file_path'))}`,
   Write: (read) => `Writing ${fileName(read('file_path'))}`,
+  file_write: (_, { files }) => `Changing ${Array.isArray(files) ? files.map(fileName).join(', ') : 'files'}`,
   write_file: (read) => `Writing ${fileName(read('path'))}`,
   Glob: (read) => `Searching for ${read('pattern') || 'files'}`,
   Grep: (read) => `Looking for "${read('pattern') || '...'}" in code`,
@@ -117,9 +118,9 @@ export function getToolDescription(name: string, input?: ToolInput): string {
   if (!input) return humanToolVerb(name)
   const read: Read = (...names) => names.map((field) => textOf(input[field])).find(Boolean) ?? ''
   const action = actionOfMcpTool(name)
-  if (action) return entryOf(ACTIONS, action)?.(read) ?? sentence(action)
+  if (action) return entryOf(ACTIONS, action)?.(read, input) ?? sentence(action)
   const describe = entryOf(DESCRIPTIONS, name)
-  if (describe) return describe(read)
+  if (describe) return describe(read, input)
   return name.startsWith('orb_') ? describeOrbCall(name) : humanToolVerb(name)
 }
 
@@ -164,7 +165,7 @@ function cut(text: string, length: number): string {
   return text.length > length ? `${cutText(text, length - 3)}...` : text
 }
 
-const fileName = (path: string) => filePart(path) || 'a file'
+const fileName = (path: unknown) => filePart(textOf(path)) || 'a file'
 const filePart = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 function textOf(value: unknown): string {

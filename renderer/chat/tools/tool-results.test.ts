@@ -53,6 +53,11 @@ test('what is no result of the kind gives no card', () => {
   assert.equal(textChangeOf(undefined), null)
 })
 
+test('what was only deleted shows as a change, too', () => {
+  const input = { file_path: '/a', old_string: 'b', new_string: '' }
+  assert.deepEqual(textChangeOf(input), { path: '/a', removed: 'b', added: '' })
+})
+
 test('only a call that failed has a failure to show', () => {
   const texts = [
     '{"success":false,"error":"No such file"}',

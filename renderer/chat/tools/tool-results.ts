@@ -44,7 +44,8 @@ export function parseCommandOutcome(content: string, input: ToolInput = {}): Com
 
 /** Codex tells how it has a shell run the command. */
 export function withoutShell(command: string): string {
-  return /^(?:\/\w+)*\/\w*sh -l?c '([\s\S]*)'$/.exec(command)?.[1]?.replaceAll(`'\\''`, "'") ?? command
+  const [, quoted, word] = /^(?:\/\w+)*\/\w*sh -l?c (?:'([\s\S]*)'|([\w./-]+))$/.exec(command) ?? []
+  return quoted?.replaceAll(`'\\''`, "'") ?? word ?? command
 }
 
 function withoutNotice(output: string): string {
@@ -67,9 +68,9 @@ export function textChangeOf(input: ToolInput = {}): TextChange | null {
   const change = {
     path: textOf(input['file_path']),
     removed: textOf(input['old_string']),
-    added: textOf(input['new_string']),
+    added: textOf(input['new_string']), // empty where something was only deleted
   }
-  return change.path && change.removed && change.added ? change : null
+  return change.path && change.removed ? change : null
 }
 
 export function parseAutomationTraceResult(content: string): AutomationTraceResult | null {
