@@ -8,7 +8,7 @@ import { injectOrbSdkIntoHtml } from './orb-document.ts'
 import { answerOrb } from './orb-messages.ts'
 import './orb-panel-view.css'
 
-/** In a second. One that says more keeps the whole overlay from its work, and the user from closing it. */
+/** Without a pause. One that says more keeps the whole overlay from its work, and the user from closing it. */
 const MAX_MESSAGES = 30_000
 
 type OrbPanelViewProps = { orbId: string; onClose: () => void }
@@ -73,6 +73,7 @@ function OrbFrame({ orbId, name, page, onFlood }: OrbFrameProps) {
   const receive = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     const orb = frame.current?.contentWindow
     if (!orb || source !== orb) return
+    if (said.current === 0) requestIdleCallback(() => (said.current = 0))
     if (++said.current > MAX_MESSAGES) {
       turns.end()
       return flushSync(onFlood) // what is drawn later waits behind all the messages
@@ -81,12 +82,6 @@ function OrbFrame({ orbId, name, page, onFlood }: OrbFrameProps) {
     const post = (message: object) => orb.postMessage(message, '*')
     turns.add(() => answerOrb({ orbId, bridge: tarvio, post, isClicked }, data))
   })
-  useEffect(() => {
-    const second = setInterval(() => {
-      said.current = 0
-    }, 1_000)
-    return () => clearInterval(second)
-  }, [])
   useEffect(() => {
     const post = (message: object) => frame.current?.contentWindow?.postMessage(message, '*')
     const offs = [
