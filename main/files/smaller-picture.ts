@@ -15,3 +15,11 @@ export async function smallerPicture(picture: Buffer): Promise<Buffer | null> {
     .jpeg({ quality: 85 })
     .toBuffer()
 }
+
+/** Upright, and of a size and kind that every service takes. Rejects for one that cannot be read. */
+export async function pictureForModels(picture: Buffer): Promise<Buffer> {
+  const smaller = await smallerPicture(picture)
+  if (smaller) return smaller
+  const { default: sharp } = await import('sharp')
+  return sharp(picture).autoOrient().flatten({ background: 'white' }).jpeg({ quality: 90 }).toBuffer()
+}

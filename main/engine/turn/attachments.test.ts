@@ -36,8 +36,10 @@ test('a drawing is sent as a picture that services know', async () => {
   const dataUrl = `data:image/svg+xml;base64,${Buffer.from(drawing).toString('base64')}`
   const known = await asKnownKind({ name: 'logo.svg', dataUrl })
   assert.equal(new ImageBlocks().buildImageBlocks([known], 'gpt-5.4').kept.length, 1)
-  const unreadable = { name: 'a.heic', dataUrl: 'data:image/heic;base64,AAAA' }
-  assert.equal(await asKnownKind(unreadable), unreadable)
+  const misnamed = { name: 'b.heic', dataUrl: PNG.replace('image/png', 'image/heic') }
+  for (const image of [misnamed, { name: 'a.heic', dataUrl: 'data:image/heic;base64,AAAA' }]) {
+    assert.equal(await asKnownKind(image), image)
+  }
 })
 
 test('a photo is sent as it was seen, whichever way the camera was held', async () => {

@@ -3,7 +3,7 @@ import type { ChatCompletionContentPartImage } from 'openai/resources/chat/compl
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
-import { smallerPicture } from '../../files/smaller-picture.ts'
+import { pictureForModels, smallerPicture } from '../../files/smaller-picture.ts'
 import { uprightPhoto } from '../../files/upright-photo.ts'
 
 export const MAX_IMAGE_BYTES = 18 * 1024 * 1024
@@ -43,25 +43,25 @@ export function validateImageDataUrl({ dataUrl }: Partial<ChatImageAttachment>):
   if (byteLength > MAX_IMAGE_BYTES) {
     return refuse(`image too large (${(byteLength / (1024 * 1024)).toFixed(1)}MB, max 18MB)`)
   }
-  const firstBytes = Buffer.from(payload.slice(0, 32), 'base64').toString('latin1')
-  const mimeType = IMAGE_SIGNATURES.find(([, signature]) => signature.test(firstBytes))?.[0]
+  const mimeType = typeOf(payload)
   if (!mimeType) return refuse('not a PNG, JPEG, GIF or WebP picture')
   const isAsItSays = mimeType === head[1]
   return { ok: true, dataUrl: isAsItSays ? dataUrl : `data:${mimeType};base64,${payload}`, mimeType, byteLength }
 }
 
-const KNOWN_KINDS = /^data:image\/(?:png|jpeg|gif|webp);/
+function typeOf(payload: string): string | undefined {
+  const firstBytes = Buffer.from(payload.slice(0, 32), 'base64').toString('latin1')
+  return IMAGE_SIGNATURES.find(([, signature]) => signature.test(firstBytes))?.[0]
+}
 
 /** A drawing or a scan, which services would refuse, as a picture of a kind that they know. Others stay as they are. */
 export async function asKnownKind(image: ChatImageAttachment): Promise<ChatImageAttachment> {
-  const head = KNOWN_KINDS.test(image.dataUrl) ? null : DATA_URL_HEAD.exec(image.dataUrl)
-  if (!head) return image
+  const [head] = DATA_URL_HEAD.exec(image.dataUrl) ?? []
+  const payload = head && image.dataUrl.slice(head.length)
+  if (!payload || typeOf(payload)) return image
   try {
-    const { default: sharp } = await import('sharp') // only few need it, and it takes a while to load
-    const picture = await sharp(Buffer.from(image.dataUrl.slice(head[0].length), 'base64'))
-      .png()
-      .toBuffer()
-    return { ...image, dataUrl: `data:image/png;base64,${picture.toString('base64')}` }
+    const picture = await pictureForModels(Buffer.from(payload, 'base64'))
+    return { ...image, dataUrl: `data:image/jpeg;base64,${picture.toString('base64')}` }
   } catch {
     return image // the user is told of it
   }
