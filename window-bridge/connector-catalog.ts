@@ -1,5 +1,7 @@
 /** The services that Tarvio connects by itself, in the order in which every list shows them. */
 
+import type { ConnectorState } from './connectors.ts'
+
 export type ConnectorProvider = 'google' | 'slack' | 'notion' | 'github' | 'linear' | 'figma'
 
 export type ConnectorDefinition = {
@@ -114,6 +116,12 @@ export const CONNECTOR_CATALOG: readonly ConnectorDefinition[] = [
     pipedreamSlug: 'figma',
   },
 ]
+
+/** For a model, behind the name of a service that the user has connected. */
+export function accessNote(health: ConnectorState['health']): string {
+  const isLost = health === 'stale' || health === 'dead'
+  return isLost ? ' (takes the access no more; the user has to reconnect it in the Connectors panel)' : ''
+}
 
 export function findConnector(id: string): ConnectorDefinition | undefined {
   return CONNECTOR_CATALOG.find((connector) => connector.id === id)

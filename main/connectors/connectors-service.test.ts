@@ -107,6 +107,8 @@ test('a model is told which services are connected', () => {
   assert.equal(service.getConnectedServicesSummary(), 'none')
   connected = ['gmail', 'github']
   assert.equal(service.getConnectedServicesSummary(), 'Gmail (ada@example.com), GitHub')
+  broken = { gmail: 'dead' }
+  assert.match(service.getConnectedServicesSummary(), /^Gmail \(ada@example\.com\) \(.*reconnect.*\), GitHub$/)
 })
 
 test('a tool of a broken service asks for the user, and calls nothing', async () => {
@@ -121,11 +123,13 @@ test('a tool of a broken service asks for the user, and calls nothing', async ()
   assert.equal(outside.calls.length + proxied.length, 0)
 })
 
+const REVOKED = 'Drive API error (401). Ask the user to reconnect Drive in the Connectors panel.'
 const refusals = [
   { renewed: 'new', answers: [401, 200], calls: 2 },
   { renewed: 'new', answers: [401, 403], calls: 2, error: 'Drive API error (403): No access' },
-  { renewed: 'old', answers: [401], calls: 1, error: 'Drive API error (401)' },
-  { renewed: null, answers: [401], calls: 1, error: 'Drive API error (401)' },
+  { renewed: 'new', answers: [401, 401], calls: 2, error: REVOKED },
+  { renewed: 'old', answers: [401], calls: 1, error: REVOKED },
+  { renewed: null, answers: [401], calls: 1, error: REVOKED },
 ]
 for (const { renewed, answers, calls, error } of refusals) {
   test(`after answers ${answers.join(' and ')} with the new token "${renewed}" a call ${error ?? 'succeeds'}`, async () => {
@@ -142,6 +146,12 @@ for (const { renewed, answers, calls, error } of refusals) {
     assert.equal(getHealth('drive').state, error?.includes('401') ? 'dead' : 'unknown')
   })
 }
+
+test('a service that takes a few requests at a time is asked again a little later', async () => {
+  connected = ['drive']
+  outside.on(DRIVE, json({}, 429), json({ files: [] }))
+  assert.deepEqual(await service.callTool('tarvio_drive_list_files', {}), { files: [] })
+})
 
 test('a call of a user who has signed out is not repeated with the access of the next one', async () => {
   connected = ['drive']

@@ -2,7 +2,7 @@
  * Turns the services that the user has connected into tools for models. Which there are is asked anew for every turn, so they
  * come and go with the services.
  */
-import { findConnector } from '../../window-bridge/connector-catalog.ts'
+import { accessNote, findConnector } from '../../window-bridge/connector-catalog.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { cutText } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
@@ -117,8 +117,12 @@ export class ConnectorsService {
 
   /** Names them for a model. */
   getConnectedServicesSummary(): string {
-    const states = this.#dependencies.connectorManager.listPublicStates().filter(({ connected }) => connected)
-    const names = states.map(({ id, userEmail }) => findConnector(id)!.name + (userEmail ? ` (${userEmail})` : ''))
+    const { connectorManager, healthDaemon } = this.#dependencies
+    const states = connectorManager.listPublicStates().filter(({ connected }) => connected)
+    const names = states.map(({ id, userEmail }) => {
+      const note = accessNote(healthDaemon.getHealth(id).state)
+      return findConnector(id)!.name + (userEmail ? ` (${userEmail})` : '') + note
+    })
     return names.join(', ') || 'none'
   }
 

@@ -49,15 +49,16 @@ export function fetchJsonWithConnector(
   return async (url, init) => {
     assertConnected()
     const request = { ...(init && { method: init.method, body: JSON.stringify(init.body) }), ...(signal && { signal }) }
-    const answer = await fetchWithToken(connectorId, url, request, dependencies)
-    if (!answer) {
+    const response = await fetchWithToken(connectorId, url, request, dependencies)
+    if (!response) {
       const slug = pipedreamSlugOf(connectorId)
       const hasApp = slug !== undefined && connectedApps.listPipedreamApps().includes(slug)
       assertConnected(hasApp && pipedream.isPipedreamConfigured())
       return sendThroughPipedream(slug!, url, init)
     }
-    const { response, wasRepeated } = answer
-    if (response.status === 401 && !wasRepeated) throw new Error(`${name} API error (401)`)
+    if (response.status === 401) {
+      throw new Error(`${name} API error (401). Ask the user to reconnect ${name} in the Connectors panel.`)
+    }
     const body = parseJson(await response.text())
     if (!response.ok) throw new Error(`${name} API error (${response.status})${describeError(body)}`)
     return body ?? null

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { findConnector } from '../../window-bridge/connector-catalog.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { tellingDoubt } from '../unanswered-act.ts'
@@ -6,6 +7,8 @@ import type { ConnectorManager } from './connector-manager.ts'
 import { CONNECTOR_PROVIDERS } from './connector-providers.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
+/** Google refuses some of ten mails that are asked for at once. */
+const PAUSES_WHEN_LIMITED_MS = [500, 1_500, 4_000]
 
 export type TokenFetchDependencies = {
   connectorManager: Pick<ConnectorManager, 'ensureFreshAccessToken' | 'refreshAccessToken'>
@@ -25,13 +28,13 @@ export async function fetchWithToken(
   url: string,
   { method, body, signal }: Request,
   { connectorManager, healthDaemon, getCurrentAccountId, fetch }: TokenFetchDependencies,
-): Promise<{ response: Response; wasRepeated: boolean } | null> {
+): Promise<Response | null> {
   const account = getCurrentAccountId()
   const token = await connectorManager.ensureFreshAccessToken(connectorId)
   if (!token) return null
   const address = requireProviderAddress(connectorId, url)
 
-  const send = (accessToken: string) => {
+  const send = async (accessToken: string, [pause, ...later] = PAUSES_WHEN_LIMITED_MS): Promise<Response> => {
     if (account !== getCurrentAccountId()) throw new Error(`${connectorName(connectorId)} is not connected in Tarvio.`)
     const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     const answer = fetch(outsideAddress(address), {
@@ -40,15 +43,19 @@ export async function fetchWithToken(
       headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
-    return tellingDoubt(answer, connectorName(connectorId), method)
+    const response = await tellingDoubt(answer, connectorName(connectorId), method)
+    if (response.status !== 429 || pause === undefined) return response
+    await response.body?.cancel()
+    await delay(pause, undefined, { signal })
+    return send(accessToken, later)
   }
   const response = await send(token)
   const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId) : null
-  const wasRepeated = newToken !== null && newToken !== token
-  if (wasRepeated) await response.body?.cancel()
-  const last = wasRepeated ? await send(newToken) : response
+  const isRenewed = newToken !== null && newToken !== token
+  if (isRenewed) await response.body?.cancel()
+  const last = isRenewed ? await send(newToken) : response
   if (last.status === 401) healthDaemon.forceRecheck(connectorId) // the user is offered to connect it anew
-  return { response: last, wasRepeated }
+  return last
 }
 
 export function connectorName(connectorId: string): string {

@@ -49,10 +49,10 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
 
   /** null without an access of our own. */
   const sendDirectly = async (id: string, request: Request, length: number, { run }: ToolSetting) => {
-    const answer = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
-    if (!answer) return null
-    if (!isGmailAddress(request.url)) return readAnswerStart(answer.response, length)
-    return markCut(withReadableMails(await readAnswerStart(answer.response, MAX_GMAIL_LENGTH)), length)
+    const response = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
+    if (!response) return null
+    if (!isGmailAddress(request.url)) return readAnswerStart(response, length)
+    return markCut(withReadableMails(await readAnswerStart(response, MAX_GMAIL_LENGTH)), length)
   }
 
   return {
