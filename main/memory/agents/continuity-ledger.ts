@@ -1,6 +1,6 @@
 /** How an agent's runs went, so that the next one goes on where they ended and asks nothing twice. */
 import { listWorkspaceFiles, readTextFiles, readTranscriptEnd, type TranscriptEntry } from './agent-files.ts'
-import { enterRun, type Ledger, type LedgerRun, NOTES_OF_RUNS, readRuns } from './ledger-file.ts'
+import { enterRun, isFromUser, type Ledger, type LedgerRun, NOTES_OF_RUNS, readRuns } from './ledger-file.ts'
 import { findArtifactPaths, findOpenQuestions, findUrls } from './run-traces.ts'
 import { cleanLine, firstDistinct, joinParts, listLines, opening, shorten, shortenBlock } from './shortened.ts'
 import { readToolUse } from './tool-use.ts'
@@ -29,6 +29,8 @@ const ARTIFACTS_OF_RUN = 12
 const TOOLS_OF_RUN = 10
 
 const RUNS_SHOWN = 10
+const MESSAGES_SHOWN = 8
+const SHOWN_OF_MESSAGE = 240
 const URLS_SHOWN = 48
 const ARTIFACTS_SHOWN = 24
 const ENTRIES_SHOWN = 16
@@ -81,7 +83,9 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
 
 /** For the agent's prompt; empty when there is nothing to say. Without a ledger, its files tell of earlier runs. */
 export function buildContinuityMemorySection(agentDir: string, task: string): string {
-  const runs = readRuns(agentDir, LEDGER).slice(0, RUNS_SHOWN)
+  const allRuns = readRuns(agentDir, LEDGER)
+  const runs = allRuns.slice(0, RUNS_SHOWN)
+  const messages = allRuns.filter(isFromUser).slice(0, MESSAGES_SHOWN).map(quoteMessage)
   const { questions, artifacts, urls, said } = runs.length > 0 ? readEntries(runs.join('\n\n')) : readFiles(agentDir)
   if (runs.length + questions.length + artifacts.length + urls.length + said.length === 0) return ''
   const currentTask = shorten(cleanLine(opening(task)), 280)
@@ -89,6 +93,7 @@ export function buildContinuityMemorySection(agentDir: string, task: string): st
     joinParts([
       INTRODUCTION,
       currentTask && `Current task: ${currentTask}`,
+      messages.length > 0 && `### Latest Messages From The User\n${listLines(messages)}`,
       questions.length > 0 && `### Open Questions From Recent Runs\n${listLines(questions)}`,
       artifacts.length > 0 && `### Recent Files / Artifacts\n${listLines(artifacts)}`,
       urls.length > 0 && `### Referenced URLs\n${listLines(urls)}`,
@@ -98,6 +103,15 @@ export function buildContinuityMemorySection(agentDir: string, task: string): st
   const makeRoom = () => (said.length > MIN_ENTRIES_SHOWN ? said.shift() : (urls.pop() ?? artifacts.pop()))
   while (buildSection(runs.slice(0, 1)).length > MAX_SECTION_LENGTH && makeRoom()) {}
   return shortenBlock(buildSection(runs), MAX_SECTION_LENGTH)
+}
+
+const RUN_WITH_TASK =
+  /^### ([\d-]+)[\s\S]*?\n\nTask \/ trigger:\n([\s\S]*?)\n\n(?:Open questions asked|Files \/ artifacts|Referenced URLs|Tools used|Outcome):\n/
+
+/** The day, and how the message begins. */
+function quoteMessage(run: string): string {
+  const [, day, text = ''] = RUN_WITH_TASK.exec(run) ?? []
+  return `${day}: ${shorten(cleanLine(text), SHOWN_OF_MESSAGE)}`
 }
 
 const INTRODUCTION = joinParts([

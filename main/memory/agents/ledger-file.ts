@@ -65,9 +65,11 @@ export type Ledger = {
   subject: string
 }
 
+/** An agent that works each hour would have forgotten after two days what it was told. */
+const OLDER_RUNS_OF_USER = 10
 /** No run takes longer. */
 const MAX_RUN_MS = 24 * 60 * 60_000
-/** More than forty runs take. */
+/** More than fifty runs take. */
 const MAX_LEDGER_LENGTH = 1_000_000
 
 /** Markdown of the runs themselves has headings too. */
@@ -98,7 +100,9 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
   if (isThere && !isThere.isFile()) throw new Error(`${path} is not a regular file`)
   const earlier = isThere ? splitRuns(readFileSync(path, 'utf8')) : []
   const others = earlier.filter((other) => runIdOf(other) !== runId && !isSameFailure(other, account))
-  const runs = [joinParts([account, rule]), ...others].slice(0, maxRuns)
+  const runs = [joinParts([account, rule]), ...others]
+    .filter((one, index) => index < maxRuns || isFromUser(one))
+    .slice(0, maxRuns + OLDER_RUNS_OF_USER)
   const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
   const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })
   notes.save({ filename: basename(path), name, description, type: 'project', content })
@@ -148,6 +152,11 @@ function isSameFailure(one: string, other: string): boolean {
 /** What was tried, without when and how it ended. */
 function attemptOf(block: string): string {
   return block.slice(0, block.lastIndexOf('\n\nOutcome:\n')).replace(/^[\s\S]*?\nRun: .*\n\n/, '')
+}
+
+/** In the agent's chat. */
+export function isFromUser(block: string): boolean {
+  return /^[^\n]*\n\nRun: .*\n\nSource: agent_message requestedBy=user\n/.test(block)
 }
 
 function runIdOf(block: string): string | undefined {

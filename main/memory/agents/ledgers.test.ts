@@ -103,6 +103,22 @@ test('however often the same task fails, the other runs stay', (t) => {
   assert.deepEqual(ledger.match(/^Run: .*/gm), ['Run: run-50', 'Run: run-1'])
 })
 
+test('however often an agent works, it knows what the user has told it', (t) => {
+  const { agentDir, run, clock } = createTestAgent(t)
+  const fromUser = { source: 'agent_message', requestedBy: 'user' }
+  for (const [number, text] of ['Write in German.\n\nAlways:\n- be short', 'Our company is Roses Ltd'].entries()) {
+    writeContinuityLedger(run({ ...fromUser, runId: `chat-${number}`, task: text, output: 'Yes' }))
+  }
+  for (let number = 1; number <= 60; number++) {
+    clock.now += 1_000
+    writeContinuityLedger(run({ runId: `run-${number}`, source: 'cron', task: 'Work', output: `${number} roses` }))
+  }
+  assert.match(
+    buildContinuityMemorySection(agentDir, 'Work'),
+    /From The User\n- 2001-09-09: Our company is Roses Ltd\n- 2001-09-09: Write in German\. Always: - be short\n\n/,
+  )
+})
+
 test('what an agent forgets takes the run out in which it wrote that down, and no other', (t) => {
   const { agentDir, run, clock, memorySync, now, service } = createTestAgent(t)
   for (const runId of ['run-1', 'run-2', 'run-3']) {
