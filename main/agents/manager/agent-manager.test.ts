@@ -60,6 +60,7 @@ test('an agent whose model nobody has chosen works with whatever the user has co
   })
   await manager.loadAll()
   const ann = await manager.records.createAgent({ name: 'Ann', role: 'Waters' })
+  const { model: modelElsewhere } = ann
   await assert.rejects(manager.executeAgent(ann.id, 'Water the garden', user), /No connected AI provider/)
   providers.push(providerEntry({ id: 'custom-api:home', baseURL: 'http://127.0.0.1:1', models: ['mine'] }))
   assert.equal((await manager.executeAgent(ann.id, 'Water the garden', user)).output, 'Watered.')
@@ -71,6 +72,7 @@ test('an agent whose model nobody has chosen works with whatever the user has co
   providers.push(providerEntry({ id: 'custom-api:new', baseURL: 'http://127.0.0.1:1', models: ['other'] }))
   await manager.executeAgent(ann.id, 'Water the garden', user)
   assert.equal(manager.listAgents()[0]?.model, 'other')
+  assert.equal(manager.records.getSyncRow(ann.id)?.model, modelElsewhere, 'the user may have chosen it there')
 })
 
 test('a new agent runs on a plan that the user has, else with their key', async (t) => {

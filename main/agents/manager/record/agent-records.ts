@@ -237,6 +237,7 @@ export class AgentRecords {
     chooseWay(other, false, services)
     // A coding CLI that has worked before says best itself what is missing.
     if (!canWork(other, services)) return hasAnyModel(services) || Boolean(config.completedRunCount)
+    noteElsewhere(config, MODEL_FIELDS, { ...config, ...config.elsewhere })
     Object.assign(config, { adapterType: other.adapterType, model: other.model })
     agent.save()
     return true
