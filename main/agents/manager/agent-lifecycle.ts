@@ -108,7 +108,7 @@ export class AgentLifecycle {
       if (agent.hasRuns) this.#try(`[resume] failed for ${agent.config.id}`, () => userMessages().resume(agent))
       for (const job of agent.lostRuns) void pipeline.ensureReviewed(agent, job, null)
     }
-    void this.#noteLostRuns(signal)
+    void this.#noteLostRuns()
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.
     modelsReachable.then(() => {
@@ -117,12 +117,13 @@ export class AgentLifecycle {
   }
 
   /** The user may ask an agent to retry what has failed, and its model begins afresh by then. */
-  async #noteLostRuns(signal: AbortSignal) {
+  async #noteLostRuns() {
     const { organisationMemories, memorySync, now } = this.#dependencies.services
-    for (const { config, agentDir, lostRuns } of [...this.#dependencies.agents]) {
+    for (const agent of [...this.#dependencies.agents]) {
+      const { config, agentDir, lostRuns } = agent
       for (const { id: runId, task, source, requestedBy, enqueuedAt, attemptCount } of lostRuns) {
         await nextTurn() // each takes a while, and hundreds may have been at work
-        if (signal.aborted) return
+        if (agent.isClosed) break // its folder would come back
         this.#try(`[agent-continuity] failed for ${config.id}`, () =>
           writeContinuityLedger({
             ...{ agentDir, agentId: config.id, agentName: config.name, config, memorySync, now },

@@ -114,6 +114,7 @@ export class Approvals {
       log(`"${config.name}" could not notify the user of an approval: ${errorMessage(error)}`)
     }
   }
+
   /** Whoever has sent the agent to work from a phone may be near the computer, too. */
   async #askOutside(wanted: string) {
     const { config, getExternalContext, tellOutside, log } = this.#dependencies
