@@ -74,6 +74,7 @@ test('on a new account the user staffs the organisation chart, and finds it agai
   await research.getByText('Workshop').waitFor()
   await page.keyboard.press('Enter') // the focus is where it was
   await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  await dialog.getByText('Move 2 agents to General').waitFor() // its manager, too
   await page.getByRole('button', { name: 'Cancel' }).press('Enter')
   await expectAccessible(page)
 

@@ -1,7 +1,7 @@
 import { useDepartmentStore } from '../../../stores.ts'
 import { counted } from '../../counted.ts'
 import type { ChartOutcome } from '../../department-store.ts'
-import { findFallback, LAST_DEPARTMENT } from '../fallback-department.ts'
+import { findFallback, LAST_DEPARTMENT, peopleOf } from '../fallback-department.ts'
 import { DeleteDialog } from './delete-dialog.tsx'
 
 type DeleteDepartmentProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }
@@ -19,7 +19,7 @@ export function DeleteDepartmentDialog({ id, name, templateSlot, onClose }: Dele
       refusal={isLast && LAST_DEPARTMENT}
       effects={[
         <>
-          Move <b>{counted(target?.agentIds.length ?? 0, 'agent')}</b> to{' '}
+          Move <b>{counted(target ? peopleOf(target).length : 0, 'agent')}</b> to{' '}
           <b>{fallback?.name ?? 'the fallback department'}</b>
         </>,
         'Delete the department',
@@ -31,13 +31,13 @@ export function DeleteDepartmentDialog({ id, name, templateSlot, onClose }: Dele
   )
 }
 
-/** First its workers go, one after the other, to where the dialog has said. */
+/** First its people go, one after the other, to where the dialog has said. */
 async function deleteDepartment(departmentId: string): Promise<ChartOutcome> {
   const { departments, assignAgent, removeDepartment } = useDepartmentStore.getState()
   const { target, isLast, fallback } = findFallback(departments, departmentId)
   if (!target) return { success: false, error: 'Department not found' }
   if (isLast || !fallback) return { success: false, error: LAST_DEPARTMENT }
-  for (const agentId of target.agentIds) {
+  for (const agentId of peopleOf(target)) {
     const hasMoved = await assignAgent(fallback.id, agentId)
     if (!hasMoved) console.warn('[OrgBoard] migrate agent failed', { agentId, from: departmentId, to: fallback.id })
   }

@@ -1,13 +1,16 @@
 import { useDepartmentStore } from '../../../stores.ts'
 import { counted } from '../../counted.ts'
 import { divisionTemplateOrder, NO_TEMPLATE_PLACE } from '../board-model.ts'
+import { findFallbackOfDivision, peopleOf } from '../fallback-department.ts'
 import { DeleteDialog } from './delete-dialog.tsx'
 
 type DeleteDivisionProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }
 
 export function DeleteDivisionDialog({ id, name, templateSlot, onClose }: DeleteDivisionProps) {
-  const departments = useDepartmentStore((state) => state.departments).filter(({ divisionId }) => divisionId === id)
-  const agents = departments.reduce((sum, { agentIds }) => sum + agentIds.length, 0)
+  const chart = useDepartmentStore()
+  const departments = chart.departments.filter(({ divisionId }) => divisionId === id)
+  const agents = departments.flatMap(peopleOf).length
+  const fallback = findFallbackOfDivision(chart, id)
   return (
     <DeleteDialog
       name={name}
@@ -20,7 +23,8 @@ export function DeleteDivisionDialog({ id, name, templateSlot, onClose }: Delete
           Delete the channel <b>{name}</b> and all its messages
         </>,
         <>
-          Migrate <b>{counted(agents, 'agent')}</b> to <b>Leadership / Coordination</b>
+          Migrate <b>{counted(agents, 'agent')}</b> to{' '}
+          <b>{fallback ? `${fallback.divisionName} / ${fallback.name}` : 'another department'}</b>
         </>,
         <>
           Delete the division and its <b>{counted(departments.length, 'department')}</b>
