@@ -52,6 +52,11 @@ const status = (code: number): Answer => json({}, code)
 const probes: { found: string; key?: string; answer?: Answer; state: string; setUp?: () => void }[] = [
   { found: 'a working service', answer: status(200), state: 'healthy' },
   { found: 'a refused token', answer: status(401), state: 'dead' },
+  {
+    found: 'too many requests',
+    answer: json({ error: { errors: [{ reason: 'userRateLimitExceeded' }] } }, 403),
+    state: 'healthy',
+  },
   { found: 'a service in trouble', answer: status(500), state: 'stale' },
   { found: 'a broken connection', answer: (_call, response) => void response.destroy(), state: 'stale' },
   {
@@ -93,6 +98,14 @@ test('one slow answer hides a service for a minute, and the next use or poll ask
     await askAgain()
     assert.equal(stateOf('gmail'), 'healthy')
   }
+})
+
+test('a process that lives on notices that the user has connected the service anew in another', async () => {
+  gmail = { connectedAt: 1 }
+  outside.on(GMAIL, status(401), status(200))
+  assert.equal((await daemon.probeOnFirstUse('gmail')).state, 'dead')
+  gmail = { connectedAt: 2 }
+  assert.equal((await daemon.probeOnFirstUse('gmail')).state, 'healthy')
 })
 
 test('an ended token that could not be renewed is no lost access: a minute later the service is asked again', async () => {

@@ -29,6 +29,8 @@ type HealthRecord = ConnectorHealth & {
   until?: number
   /** Pipedream has said so, and may say otherwise later. */
   isPipedreams?: boolean
+  /** When the user has connected the service of which this was found. */
+  connectedAt: number | null
 }
 type Finding = Pick<HealthRecord, 'state' | 'lastError' | 'isPipedreams'> & { isUnanswered?: boolean }
 
@@ -78,7 +80,10 @@ export class ConnectorHealthDaemon {
   /** Asks the service itself, once for each process unless no answer came. */
   async probeOnFirstUse(key: string): Promise<ConnectorHealth> {
     const { probes, health } = this.#account
-    if (this.getHealth(key).state === 'unknown' && health.has(key)) probes.delete(key)
+    const record = health.get(key)
+    if (record && this.getHealth(key).state === 'unknown') probes.delete(key)
+    // For a coding CLI that lives on, the user has done so in another process.
+    if (record && record.connectedAt !== this.#findConnection(key)) this.forget(key)
     await this.#probe(key)
     this.#announce()
     return this.getHealth(key)
@@ -174,11 +179,12 @@ export class ConnectorHealthDaemon {
     log(`probing ${key} → ${url}`)
     const token = await connectorManager.ensureFreshAccessToken(key)
     if (token) {
-      const { ok, status } = await fetch(outsideAddress(url), {
+      const response = await fetch(outsideAddress(url), {
         headers: { authorization: `Bearer ${token}` },
         signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
       })
-      if (ok) return { state: 'healthy' }
+      const { ok, status } = response
+      if (ok || (await isLimited(response))) return { state: 'healthy' }
       if (isRefusal(status)) {
         const lastError = `API returned ${status} — token rejected`
         return { state: 'dead', lastError, isUnanswered: this.#awaitsRenewal(key) }
@@ -201,9 +207,18 @@ export class ConnectorHealthDaemon {
 
   /** Whether the token has ended and could still be renewed: the network may only have been away for that. */
   #awaitsRenewal(key: string): boolean {
-    const { connectorManager, now } = this.#dependencies
-    const state = connectorManager.listStates().find(({ id }) => id === key)
-    return Boolean(state?.refreshToken && state.tokenExpiresAt !== null && state.tokenExpiresAt <= now())
+    const state = this.#findState(key)
+    return Boolean(
+      state?.refreshToken && state.tokenExpiresAt !== null && state.tokenExpiresAt <= this.#dependencies.now(),
+    )
+  }
+
+  #findConnection(key: string): number | null {
+    return this.#findState(key)?.connectedAt ?? null
+  }
+
+  #findState(key: string) {
+    return this.#dependencies.connectorManager.listStates().find(({ id }) => id === key)
   }
 
   #set({ health }: { health: Map<string, HealthRecord> }, key: string, { isUnanswered, ...finding }: Finding) {
@@ -213,6 +228,7 @@ export class ConnectorHealthDaemon {
     health.set(key, {
       connectorId: key,
       lastChecked: now(),
+      connectedAt: this.#findConnection(key),
       ...finding,
       ...(isUnanswered && { until: now() + UNANSWERED_PROBE_COUNTS_MS }),
     })
@@ -224,6 +240,11 @@ export class ConnectorHealthDaemon {
     this.#hasChanged = false
     for (const run of this.#listeners) run()
   }
+}
+
+/** Who has asked too often is known to the service. Google also says so with the status of a refusal. */
+async function isLimited(response: Response): Promise<boolean> {
+  return response.status === 429 || (response.status === 403 && /LimitExceeded|RATE_LIMIT/.test(await response.text()))
 }
 
 function isRefusal(status: number) {
