@@ -25,7 +25,8 @@ const actions: [name: string, type: 'click' | 'type_with_submit' | 'press_enter'
 test('what buys, pays, deletes or signs in waits for the user', () => {
   for (const [accessibleName, type, fields, expected] of actions) {
     const { page = '/', ...target } = fields as { page?: string }
-    const judged = { accessibleName, text: '', tagName: '', role: 'textbox', isSubmitControl: false, ...target }
+    const usual = { text: '', tagName: '', role: 'textbox', isSubmitControl: false, address: '' }
+    const judged = { ...usual, accessibleName, ...target }
     const verdict = classifyIrreversibleAction(judged, type, { pageUrl: `https://shop.example${page}` })
     const told = verdict.irreversible ? `${verdict.confidence} ${verdict.reason}` : verdict.confidence
     assert.equal(told, expected, accessibleName)

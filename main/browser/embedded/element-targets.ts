@@ -53,6 +53,8 @@ export type ConfirmationTarget = {
   inputType: string
   buttonType: string
   isSubmitControl: boolean
+  /** Of the page or the frame that it stands in. */
+  address: string
   form?: FormSignals
 }
 
@@ -280,9 +282,9 @@ async function describeElement(tab: BrowserTab, backendNodeId: number): Promise<
 }
 
 function commonOf(descriptor: TargetDescriptor | null) {
-  const { tagName = '', inputType = '', buttonType = '', form } = descriptor ?? {}
+  const { tagName = '', inputType = '', buttonType = '', address = '', form } = descriptor ?? {}
   const isSubmitControl = descriptor?.isSubmitControl === true
-  return { tagName, inputType, buttonType, isSubmitControl, ...(form && { form }) }
+  return { tagName, inputType, buttonType, isSubmitControl, address, ...(form && { form }) }
 }
 
 function roleOf(descriptor: TargetDescriptor | null): string {

@@ -49,6 +49,10 @@ const PAGES: Record<string, string> = {
       this.attachShadow({ mode: 'open' }).innerHTML = '<ul><li><article><p><button>Buy now</button></p></article></li></ul>'
     } })</script>`,
   '/payment': `<title>Payment</title><div style="cursor: pointer" onclick="document.title = 'paid'">Confirm</div>`,
+  '/payment/form': '<form action="/bought"><button>Continue</button></form>',
+  '/basket': `<title>Basket</title><iframe src="/payment/form"></iframe>`,
+  '/basket-elsewhere': `<title>Basket</title><iframe></iframe><script>
+    document.querySelector('iframe').src = location.origin.replace('127.0.0.1', 'localhost') + '/payment/form'</script>`,
   '/checkout': `<title>Checkout</title><iframe></iframe><script>
     document.querySelector('iframe').src = location.origin.replace('127.0.0.1', 'localhost') + '/shop'</script>`,
   '/bought': '<title>Bought</title><p>Yours',
@@ -277,20 +281,23 @@ test('a purchase waits until the user allows it, and each permission is good for
   await act('click', { id: rose!.id })
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
   assert.equal((await act('click', { id: tulip!.id })).reason, 'awaiting_confirmation', 'of another card')
-  await open('/payment')
-  assert.equal(
-    (await act('click', await indexOf('Confirm'))).reason,
-    'awaiting_confirmation',
-    'of what looks like a button',
-  )
+  for (const [path, name, what] of [
+    ['/payment', 'Confirm', 'of what looks like a button'],
+    ['/basket', 'Continue', 'of a frame that takes the money'],
+  ] as const) {
+    await open(path)
+    assert.equal((await act('click', await indexOf(name))).reason, 'awaiting_confirmation', what)
+  }
   await open('/card')
   assert.equal((await act('click', await indexOf('Roses'))).pageTitle, 'Roses', 'not the button on it')
   await open('/closed')
   await act('press', { key: 'Tab' })
   assert.equal((await act('press')).reason, 'awaiting_confirmation', 'also within a closed component')
-  await open('/checkout')
-  await act('press', { key: 'Tab' })
-  assert.equal((await act('press')).reason, 'awaiting_confirmation', 'and in a frame of another site')
+  for (const path of ['/checkout', '/basket-elsewhere']) {
+    await open(path)
+    await act('press', { key: 'Tab' })
+    assert.equal((await act('press')).reason, 'awaiting_confirmation', 'and in a frame of another site')
+  }
   assert.equal((await act('navigate', { url: ` java\nscript:${script}` })).success, false)
 })
 

@@ -9,7 +9,7 @@ type Verdict =
   | { irreversible: false; confidence: 'low'; signals: string[] }
 type JudgedTarget = Pick<
   ConfirmationTarget,
-  'accessibleName' | 'text' | 'tagName' | 'role' | 'isSubmitControl' | 'form'
+  'accessibleName' | 'text' | 'tagName' | 'role' | 'isSubmitControl' | 'address' | 'form'
 >
 
 /** Without a word boundary behind them: "Payment" begins with "pay". */
@@ -46,10 +46,11 @@ export function classifyIrreversibleAction(
   const harmless = (signals: string[] = []): Verdict => ({ irreversible: false, confidence: 'low', signals })
   if (isSwitchedOn('TARVIO_DISABLE_CONFIRMATION_GATE')) return harmless()
 
-  const { accessibleName, text, tagName, role, isSubmitControl, form } = target
+  const { accessibleName, text, tagName, role, isSubmitControl, address, form } = target
   const fullText = tidy(`${accessibleName} ${text}`)
   const name = tidy(accessibleName || text)
-  const path = URL.parse(page.pageUrl)?.pathname ?? page.pageUrl
+  const paths = [page.pageUrl, address].map((url) => URL.parse(url)?.pathname ?? url)
+  const path = paths.find((each) => PAYMENT_PATH.test(each)) ?? paths[0]! // a shop may take the money in a frame
   const isSensitive = Boolean(form && (form.hasPassword || form.hasCreditCardLike || form.hasPaymentLike))
   const isAuthenticated = isSensitive || Boolean(form?.hasEmail)
 

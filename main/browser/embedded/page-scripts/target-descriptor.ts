@@ -17,6 +17,8 @@ export type TargetDescriptor = {
   isSubmitControl: boolean
   /** Whether no other button or link of the page reads like it. */
   isOnly: boolean
+  /** Of the page or the frame that it stands in; of a frame, its own. */
+  address: string
   form?: FormSignals
 }
 
@@ -75,8 +77,9 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
     element.getRootNode() === document && window === top &&
     [...document.querySelectorAll('button, a, input')].filter((other) => wordsOf(other) === wordsOf(element)).length === 1
   const form = element.closest('form')
+  const address = tagName === 'iframe' ? element.src : element.ownerDocument.URL
   return {
-    tagName, inputType, buttonType, text, accessibleName, role, isSubmitControl, isOnly,
+    tagName, inputType, buttonType, text, accessibleName, role, isSubmitControl, isOnly, address,
     ...(form && { form: describeForm(form) }),
   }
 }`
