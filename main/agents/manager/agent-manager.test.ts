@@ -562,6 +562,7 @@ test('a new file that comes when the budget is spent waits for the next day', as
     await nextTurn()
   }
   await manager.executeAgent('ann', 'not again', { source: 'cron' })
+  assert.match((await manager.executeAgent('ann', 'nor this', user)).output, /^Daily token budget exceeded/)
   manager.resumeQueues()
   await nextTurn()
   assert.equal(office.runs.length, 0)

@@ -161,12 +161,13 @@ export class RunPipeline {
     this.#atWork.add(agent)
     try {
       while (!agent.isClosed) {
-        const next = queue.peekNext()
+        const waitsForBudget = (job: RunJob) => comesOnce(job) && hasSpentBudget(agent)
+        const next = queue.peekNext(waitsForBudget) // who asks for a run hears at once why there is none
         if (next && hasNothingToRead(agent, next)) {
           this.#leaveOut(agent, next)
           continue
         }
-        const waits = next && comesOnce(next) && hasSpentBudget(agent)
+        const waits = next && waitsForBudget(next)
         if (waits) this.#pauseUntilTomorrow(agent, next)
         const rests = waits || config.status === 'stopped' || config.status === 'failed'
         const job = next && !rests ? queue.markRunning(next.id) : undefined

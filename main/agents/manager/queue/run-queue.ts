@@ -70,10 +70,16 @@ export class RunQueue {
     return { job, enqueued: true, duplicate: false }
   }
 
-  peekNext(): RunJob | undefined {
+  /** One that `canWait` comes after all others. */
+  peekNext(canWait: (job: RunJob) => boolean = () => false): RunJob | undefined {
     const [next] = this.#jobs
       .filter(({ status }) => status === 'queued')
-      .sort((one, other) => other.priority - one.priority || one.enqueuedAt - other.enqueuedAt)
+      .sort(
+        (one, other) =>
+          Number(canWait(one)) - Number(canWait(other)) ||
+          other.priority - one.priority ||
+          one.enqueuedAt - other.enqueuedAt,
+      )
     return structuredClone(next)
   }
 
