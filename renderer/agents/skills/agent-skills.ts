@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import type { AgentSkillRecord, ListedSkillChange } from '../../../window-bridge/agent-skills.ts'
 import type { AgentSkillsBridge } from '../../../window-bridge/agent-skills-bridge.ts'
 import type { MarketplaceBridge } from '../../../window-bridge/marketplace-bridge.ts'
-import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import { errorMessage, type Result, settle } from '../../../window-bridge/result.ts'
 import type { CliSkill } from '../../../window-bridge/skills.ts'
 import { encodingOf } from '../../../window-bridge/text-encoding.ts'
 import { buildSkillMarkdown, editableFields, parseUploadedSkill, type SkillFields } from './skill-markdown.ts'
@@ -48,10 +48,10 @@ type State = {
 }
 
 type Actions = {
+  /** With their changes, of which only the latest can be undone. */
   loadAgentSkills(agentId: string): Promise<void>
-  loadChanges(agentId: string): Promise<void>
   openWriteSkillModal(agent: AgentRef): void
-  openEditSkillModal(agent: AgentRef, skillName: string): void
+  openEditSkillModal(agent: AgentRef, skillName: string): Promise<void>
   openUploadSkillModal(agent: AgentRef): void
   openLibraryPickerModal(agent: AgentRef): Promise<void>
   closeAllSkillModals(): void
@@ -139,18 +139,19 @@ export function createAgentSkills({ bridge, tellError }: Dependencies) {
       installingSkillName: null,
 
       async loadAgentSkills(agentId) {
-        const answer = await settle(bridge.listAgentSkills(agentId))
-        const skills = answer.ok && Array.isArray(answer.value) ? answer.value : []
-        set({ agentSkills: { ...get().agentSkills, [agentId]: skills } })
-      },
-      async loadChanges(agentId) {
-        const answer = await settle(bridge.listSkillEvolutionChanges(agentId, SHOWN_CHANGES))
-        const changes = answer.ok && Array.isArray(answer.value) ? answer.value : []
-        set({ changes: { ...get().changes, [agentId]: changes } })
+        const [skills, changes] = await Promise.all([
+          settle(bridge.listAgentSkills(agentId)),
+          settle(bridge.listSkillEvolutionChanges(agentId, SHOWN_CHANGES)),
+        ])
+        set({
+          agentSkills: { ...get().agentSkills, [agentId]: listIn(skills) },
+          changes: { ...get().changes, [agentId]: listIn(changes) },
+        })
       },
 
       openWriteSkillModal: (agent) => open({ kind: 'write', agent, fields: NO_FIELDS }),
-      openEditSkillModal(agent, skillName) {
+      async openEditSkillModal(agent, skillName) {
+        await get().loadAgentSkills(agent.id) // the agent may have improved it since
         const skill = get().agentSkills[agent.id]?.find(({ name }) => name === skillName)
         if (skill) open({ kind: 'write', agent, fields: editableFields(skill), originalName: skill.name })
       },
@@ -228,11 +229,15 @@ export function createAgentSkills({ bridge, tellError }: Dependencies) {
         const answer = await settle(bridge.rollbackEvolvedSkill(agentId, skillName, version))
         if (!answer.ok) return answer.error
         if (!answer.value.ok) return answer.value.error
-        await Promise.all([get().loadChanges(agentId), get().loadAgentSkills(agentId)])
+        await get().loadAgentSkills(agentId)
         return null
       },
     }
   })
+}
+
+function listIn<Item>(answer: Result<{ value: Item[] }>): Item[] {
+  return answer.ok && Array.isArray(answer.value) ? answer.value : []
 }
 
 /** The store says under which name it has written a skill. Some disks take large and small letters for the same. */

@@ -1,4 +1,4 @@
-import { type ComponentProps, useEffect } from 'react'
+import type { ComponentProps } from 'react'
 import type { ListedSkillChange } from '../../../window-bridge/agent-skills.ts'
 import { Badge, OneLine, SectionHeading } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
@@ -21,8 +21,7 @@ const BADGES: Record<Action, ComponentProps<typeof Badge>['tone']> = {
 export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
   const { useSkills, recentChangesPanel } = useAgentsPage()
   const changes = useSkills((state) => state.changes[agent.id])
-  const { loadChanges, openEditSkillModal } = useSkills.getState()
-  useEffect(() => void loadChanges(agent.id), [agent.id, loadChanges])
+  const { openEditSkillModal } = useSkills.getState()
   const latest = new Map(changes?.toReversed().map(({ storedName, id }) => [storedName, id]))
   return (
     <section ref={recentChangesPanel} className="agent-skills" aria-label="Recent Changes">
@@ -37,7 +36,7 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
           agentId={agent.id}
           change={change}
           isLatest={latest.get(change.storedName) === change.id}
-          onOpenSkill={() => openEditSkillModal(agent, change.storedName)}
+          onOpenSkill={() => void openEditSkillModal(agent, change.storedName)}
         />
       ))}
     </section>

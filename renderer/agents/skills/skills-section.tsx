@@ -39,7 +39,12 @@ export function SkillsSection({ agent }: { agent: AgentStatusRow }) {
           detail={description}
           actions={
             <>
-              <IconButton place="row" icon={icons.edit} label="Edit" onClick={() => openEditSkillModal(agent, name)} />
+              <IconButton
+                place="row"
+                icon={icons.edit}
+                label="Edit"
+                onClick={() => void openEditSkillModal(agent, name)}
+              />
               <IconButton
                 place="row"
                 icon={icons.remove}

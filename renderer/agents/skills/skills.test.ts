@@ -91,10 +91,7 @@ function openSkills(...first: AgentSkillRecord[]) {
     },
   })
   const save = (name: string) => useSkills.getState().saveSkillFromModal({ name, description: 'Weekly', body: 'New' })
-  const edit = async (name: string) => {
-    await useSkills.getState().loadAgentSkills('a')
-    useSkills.getState().openEditSkillModal({ id: 'a', name: 'Ann' }, name)
-  }
+  const edit = (name: string) => useSkills.getState().openEditSkillModal({ id: 'a', name: 'Ann' }, name)
   return { store: useSkills, skills, save, edit, calls, errors }
 }
 
@@ -106,6 +103,14 @@ test('a skill that gets another name leaves none behind, and none goes that was 
   await edit('weekly-report')
   await save('monthly')
   assert.deepEqual([[...skills.keys()], store.getState().dialog], [['monthly'], null])
+})
+
+test('the user edits what the agent has made of a skill since the list was loaded', async () => {
+  const { store, skills, edit } = openSkills(stored({}))
+  await store.getState().loadAgentSkills('a')
+  skills.set('report', stored({ body: 'Write better.' }))
+  await edit('report')
+  assert.partialDeepStrictEqual(store.getState().dialog, { fields: { body: 'Write better.' } })
 })
 
 test('what the agent has improved is replaced only after a word of the user', async () => {
