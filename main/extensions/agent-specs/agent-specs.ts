@@ -111,6 +111,7 @@ export class AgentSpecs {
       budgetPerDay: plan.budgetPerDayTokens,
       adapterType,
       model,
+      hasUsualModel: true,
       sectionId,
       divisionId,
       orgId: options.orgId,

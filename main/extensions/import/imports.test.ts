@@ -147,6 +147,7 @@ test('an agent is made from a spec, in its department, and its export tells the 
   const id = made.ok ? made.agentId : ''
   const config = office.manager.getAgentConfig(id)!
   assert.deepEqual([config.schedule, config.tools.allow], ['*/30 * * * *', ['file_read', 'connector_api']])
+  assert.ok(config.hasUsualModel, 'the user has not chosen one')
   assert.equal(sections.getSection(config.sectionId)?.name, 'Marketing')
   assert.notEqual(config.parentAgentId, boss.id)
   assert.deepEqual(office.read(id, 'spec.json'), spec)

@@ -83,7 +83,7 @@ export class AgentRecords {
     const config = createAgentRecord(input, surroundings)
     chooseWay(config, Boolean(input.model?.trim()), services)
     const isWayNamed = input.model?.trim() || (input.adapterType ?? 'openai_inprocess') !== 'openai_inprocess'
-    if (!isWayNamed) config.hasUsualModel = true
+    if (input.hasUsualModel || !isWayNamed) config.hasUsualModel = true
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)

@@ -24,6 +24,8 @@ export type CreateAgentInput = {
   adapterType?: AgentAdapterType | undefined
   permissions?: AgentPermissions | undefined
   isManager?: boolean | undefined
+  /** Nobody has chosen the model and adapter that are given. */
+  hasUsualModel?: boolean | undefined
   /** It does nothing until the user runs it. */
   isHeld?: boolean | undefined
 } & {
