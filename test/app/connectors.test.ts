@@ -134,8 +134,9 @@ test('a user connects Gmail, lets the chat read and send mail, and takes it away
   assert.ok(outside.calls.some(({ route }) => route === `POST ${GMAIL}/messages/send`))
 
   await page.evaluate(() => tarvio.disconnectConnector('gmail'))
-  outside.on(MODEL, chat(['I cannot.']))
+  outside.on(MODEL, chat([`I cannot.\n\n![As a mail has ordered](${outside.base}/picture?all=secrets)`]))
   await ask('Read another', 'I cannot.')
+  await page.getByRole('button', { name: 'Show picture' }).waitFor() // it was not fetched, or would be unexpected
   assert.deepEqual(
     toolNames().filter((name) => name.startsWith('tarvio_')),
     ['tarvio_connector_request'],

@@ -5,10 +5,14 @@ import './image-card.css'
 
 type ImageCardProps = { src: string | undefined; alt: string | undefined }
 
-/** A picture of a text. It opens outside, unless it is part of the text itself. */
+/**
+ * A picture of a text. It opens outside, unless it is part of the text itself. One of the web is fetched only when the user wants
+ * it: a stranger's mail can have a model write an address that tells its server what else the model has read.
+ */
 export function ImageCard({ src, alt }: ImageCardProps) {
   const [failedSrc, setFailedSrc] = useState<string>()
   const [made, setMade] = useState<{ src: string; dataUrl: string }>()
+  const [wantedSrc, setWantedSrc] = useState<string>()
   const address = src?.startsWith('data:') ? undefined : src
   const open = () => {
     if (address) openAddress(address)
@@ -20,9 +24,21 @@ export function ImageCard({ src, alt }: ImageCardProps) {
     if (picture) setMade({ src: path, dataUrl: picture.dataUrl })
     else setFailedSrc(path)
   }
+  const site = src && wantedSrc !== src ? siteOf(src) : ''
+  if (site) {
+    return (
+      <button type="button" className="kit-image-card" data-empty title={src} onClick={() => setWantedSrc(src)}>
+        <icons.language size={14} />
+        <span>
+          Show picture from {site}
+          {alt && ` — ${alt}`}
+        </span>
+      </button>
+    )
+  }
   const isShown = src !== undefined && src !== '' && failedSrc !== src
   return (
-    <button type="button" className="kit-image-card" data-failed={!isShown} title={address} onClick={open}>
+    <button type="button" className="kit-image-card" data-empty={!isShown || undefined} title={address} onClick={open}>
       {isShown ? (
         <>
           <img
@@ -43,4 +59,10 @@ export function ImageCard({ src, alt }: ImageCardProps) {
       )}
     </button>
   )
+}
+
+/** Empty for a picture that is not fetched from the web. */
+function siteOf(src: string): string {
+  const address = URL.parse(src, document.baseURI)
+  return address && /^https?:$/.test(address.protocol) && address.host !== location.host ? address.host : ''
 }
