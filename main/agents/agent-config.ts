@@ -13,7 +13,7 @@ export type AgentConfig = {
   agentRole?: string
   adapterType?: AgentAdapterType
   model: string
-  /** Nobody has chosen its model, so that it goes on with another where that one can't work, as after a change of keys. */
+  /** Nobody has chosen its model, so that it goes on with another while that one can't work, as after a change of keys. */
   hasUsualModel?: boolean
   /** A cron expression in local time. */
   schedule?: string

@@ -60,19 +60,23 @@ test('an agent whose model nobody has chosen works with whatever the user has co
   })
   await manager.loadAll()
   const ann = await manager.records.createAgent({ name: 'Ann', role: 'Waters' })
-  const { model: modelElsewhere } = ann
   await assert.rejects(manager.executeAgent(ann.id, 'Water the garden', user), /No connected AI provider/)
   providers.push(providerEntry({ id: 'custom-api:home', baseURL: 'http://127.0.0.1:1', models: ['mine'] }))
   assert.equal((await manager.executeAgent(ann.id, 'Water the garden', user)).output, 'Watered.')
   assert.partialDeepStrictEqual(manager.listAgents()[0], { model: 'mine', adapterType: 'openai_inprocess' })
 
+  const bob = await manager.records.createAgent({ name: 'Bob', role: 'Prunes' })
+  const modelOfRun = async () => {
+    await manager.executeAgent(bob.id, 'Prune the roses', user)
+    return manager.getAgentConfig(bob.id)?.model
+  }
   providers[0]!.authFailed = true
-  await manager.executeAgent(ann.id, 'Water the garden', user)
-  assert.equal(manager.listAgents()[0]?.model, 'mine', 'there is no other yet')
+  assert.equal(await modelOfRun(), 'mine', 'there is no other yet')
   providers.push(providerEntry({ id: 'custom-api:new', baseURL: 'http://127.0.0.1:1', models: ['other'] }))
-  await manager.executeAgent(ann.id, 'Water the garden', user)
-  assert.equal(manager.listAgents()[0]?.model, 'other')
-  assert.equal(manager.records.getSyncRow(ann.id)?.model, modelElsewhere, 'the user may have chosen it there')
+  assert.equal(await modelOfRun(), 'other')
+  assert.equal(manager.records.getSyncRow(bob.id)?.model, 'mine', 'the user may have chosen it on another computer')
+  providers[0]!.authFailed = false
+  assert.equal(await modelOfRun(), 'mine')
 })
 
 test('a new agent runs on a plan that the user has, else with their key', async (t) => {

@@ -227,18 +227,23 @@ export class AgentRecords {
     return true
   }
 
-  /** Before a run. False while the user has no model at all. */
+  /** Before a run: its own model whenever that works, else another that does. False while the user has no model at all. */
   findUsualModel(agent: LoadedAgent): boolean {
     const { services } = this.#dependencies
     const { config } = agent
-    if (!config.hasUsualModel || canWork(config, services)) return true
-    const model = pickDefaultModel(services.providerManager)
-    const other: AgentConfig = { ...config, adapterType: 'openai_inprocess', model }
-    chooseWay(other, false, services)
-    // A coding CLI that has worked before says best itself what is missing.
-    if (!canWork(other, services)) return hasAnyModel(services) || Boolean(config.completedRunCount)
-    noteElsewhere(config, MODEL_FIELDS, { ...config, ...config.elsewhere })
-    Object.assign(config, { adapterType: other.adapterType, model: other.model })
+    if (!config.hasUsualModel) return true
+    const own: AgentConfig = { ...config, ...config.elsewhere }
+    let way = [own, config].find((each) => canWork(each, services))
+    if (!way) {
+      way = { ...config, adapterType: 'openai_inprocess', model: pickDefaultModel(services.providerManager) }
+      chooseWay(way, false, services)
+      // A coding CLI that has worked before says best itself what is missing.
+      if (!canWork(way, services)) return hasAnyModel(services) || Boolean(config.completedRunCount)
+    }
+    const { adapterType, model } = way
+    if (adapterType === config.adapterType && model === config.model) return true
+    noteElsewhere(config, MODEL_FIELDS, way === own ? null : own)
+    Object.assign(config, { adapterType, model })
     agent.save()
     return true
   }
