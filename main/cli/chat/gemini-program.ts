@@ -47,8 +47,11 @@ type Dependencies = {
 /** Gemini takes no more than five, and a comma for the end of a path. */
 const MAX_FOLDERS = 4
 
-function foldersOf(files: string[]): string[] {
-  const folders = files.filter(isAbsolute).map((path) => (isFolder(path) ? path : dirname(path)))
+/** For a file, never the whole home folder: what stands in it could have the keys there read and sent away. */
+function foldersOf(files: string[], homeFolder: string): string[] {
+  const folders = files
+    .filter(isAbsolute)
+    .flatMap((path) => (isFolder(path) ? path : homeFolder.startsWith(dirname(path)) ? [] : dirname(path)))
   return [...new Set(folders)].filter((folder) => !folder.includes(',')).slice(0, MAX_FOLDERS)
 }
 
@@ -107,7 +110,7 @@ export class GeminiProgram implements MessageProgram {
         ...['--model', model],
         ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
         ...tools.map((tool) => `--allowed-tools=${tool}`),
-        ...[tmpdir(), ...foldersOf(files)].flatMap((folder) => ['--include-directories', folder]),
+        ...[tmpdir(), ...foldersOf(files, homeFolder)].flatMap((folder) => ['--include-directories', folder]),
       ],
       environment: GEMINI_ENVIRONMENT,
       input: withSilentContext({

@@ -184,9 +184,11 @@ test('Gemini tries the next model with the same message, begins anew when it has
   assert.match(read('input.1'), /User: Before/)
   assert.equal(read('input.1'), read('input.0'))
 
-  await geminiManager.sendMessage('Two', 'tab', { files: ['/photos/a.png', '/photos/b.png', home, 'pasted.png'] })
+  const files = ['/photos/a.png', '/photos/b.png', '/usr', join(home, 'letter.pdf'), 'pasted.png']
+  await geminiManager.sendMessage('Two', 'tab', { files })
   await until(() => ends().length === 2)
-  assert.ok(read('args').endsWith(` --include-directories /photos --include-directories ${home}\n`)) // it reads nowhere else
+  // It reads nowhere else, and no letter may have it read the whole home folder.
+  assert.match(read('args'), / --include-directories \/photos --include-directories \/usr\n$/)
   assert.partialDeepStrictEqual(ends()[1], { type: 'task_complete', result: 'Hello' })
 })
 
