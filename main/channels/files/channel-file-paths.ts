@@ -1,6 +1,6 @@
 /** Where a channel's files lie. Nothing that a member names may lead out of the channel's folder, or of a linked one. */
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isAbsolute, relative, resolve, sep } from 'node:path'
+import { findRealPath } from '../../files/find-real-path.ts'
 
 /** The path of an uploaded file's copy. Throws what to tell the member. */
 export function resolveBlobPath(channelFolder: string, blobPath: string): string {
@@ -32,18 +32,4 @@ export function subPathIn(folder: string, path: string): string {
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
-}
-
-/** What does not exist yet is created where the nearest folder above really lies, or where a link to it points. */
-function findRealPath(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ELOOP') throw error
-  }
-  const parent = dirname(path)
-  if (parent === path) return path
-  const folder = findRealPath(parent)
-  const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
-  return isLink ? findRealPath(resolve(folder, readlinkSync(path))) : join(folder, basename(path))
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -38,6 +38,8 @@ const inFolder: Case[] = [
   ['file_read', { path: 'none' }, /^Error: ENOENT/],
   ['file_write', { path: 'notes/today.md', content: 'é' }, 'Written 2 bytes to notes/today.md'],
   ['file_write', { path: '../today.md', content: 'x' }, 'Error: Path traversal denied'],
+  ['file_read', { path: 'out/hosts' }, /^Error: Following the link to .*\/hosts denied by user$/],
+  ['file_write', { path: 'out/new', content: 'x' }, /^Error: Following the link to .*\/new denied by user$/],
   ['file_write', { path: 'pipe', content: 'x' }, /^Error: .* is not a regular file$/],
   ['execute_command', { command: ' ' }, 'Error: No command provided'],
   ['execute_command', { command: 'cat here.txt; echo $OPENAI_API_KEY$PLAIN' }, 'éplain\n'],
@@ -60,6 +62,7 @@ test('files and commands stay within the working folder of the agent', async (t)
   truncateSync(join(folder, 'huge'), 10_000_000_000)
   mkdirSync(join(folder, 'sub'))
   execFileSync('mkfifo', [join(folder, 'pipe')])
+  symlinkSync('/etc', join(folder, 'out')) // as a project from elsewhere may bring it
   for (const [tool, params, answer] of inFolder) {
     const text = textOf(await tools[tool]({ ...params }, setting))
     if (typeof answer === 'string') assert.equal(text, answer, JSON.stringify(params))

@@ -7,6 +7,7 @@ import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { binaryFileError } from '../../../files/binary-file.ts'
 import { extractDocumentText, isDocument } from '../../../files/document-text.ts'
+import { findRealPath } from '../../../files/find-real-path.ts'
 import { findWrittenName } from '../../../files/find-written-name.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
@@ -20,7 +21,7 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { toolFilter } from '../tool-filter.ts'
-import { isPathInside } from './path-inside.ts'
+import { isNamedInside, isPathInside } from './path-inside.ts'
 import { isPicture, readPicture } from './read-picture.ts'
 import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
 
@@ -58,12 +59,12 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
       if (!isSent && !toolFilter(setting.parts.agent.config.tools)('file_read')) {
         return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
       }
-      const file = isSent ? textOf(path) : resolveWithin(path, setting)
+      const file = isSent ? textOf(path) : await resolveWithin('file_read', path, setting)
       return isPicture(file) ? readPicture(file) : readFileStart(file, MAX_FILE_LENGTH, setting)
     }),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
-      const file = resolveWithin(path, setting)
+      const file = await resolveWithin('file_write', path, setting)
       const text = contentOf(content)
       await requireReplaceable(file)
       await writeLargeFileAtomically(file, text)
@@ -98,10 +99,24 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
   } satisfies AgentToolExecutors
 }
 
-function resolveWithin(path: unknown, { currentCwd }: ToolSetting): string {
+/** Where a link leads out of the working folder, only the user lets the agent follow it. */
+async function resolveWithin(
+  toolName: 'file_read' | 'file_write',
+  path: unknown,
+  setting: ToolSetting,
+): Promise<string> {
+  const { currentCwd } = setting
   const resolved = findWrittenName(resolve(currentCwd, textOf(path)))
-  if (!isPathInside(currentCwd, resolved)) throw new Error('Path traversal denied')
-  return resolved
+  if (!isNamedInside(currentCwd, resolved)) throw new Error('Path traversal denied')
+  if (isPathInside(currentCwd, resolved)) return resolved
+  const place = findRealPath(resolved)
+  const refusal = await setting.requestApproval({
+    toolName,
+    toolDescription: `${toolName === 'file_read' ? 'Read' : 'Write'} ${place}, where a link in its folder leads`,
+    parameters: { path: place },
+  })
+  if (refusal) throw new Error(`Following the link to ${place} ${refusal}`)
+  return place
 }
 
 function requestApproval(command: string, setting: ToolSetting): Promise<string | null> {
