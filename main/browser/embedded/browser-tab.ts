@@ -40,7 +40,7 @@ export class PageLeftError extends Error {}
 /** The address leads to a file, and the page stays where it was. */
 export class DownloadError extends Error {}
 
-type Frame = { id: string; parentId?: string; loaderId: string }
+type Frame = { id: string; parentId?: string; loaderId: string; securityOrigin: string }
 type FrameTree = { frame: Frame; childFrames?: FrameTree[] }
 type PausedRequest = { requestId: string; request: { url: string } }
 type HistoryEntry = { id: number; url: string; title: string }
@@ -82,6 +82,8 @@ export class BrowserTab {
   #isGivenUp = false
   #waitForExtras: NodeJS.Timeout | undefined
   #hasCrashed = false
+  /** The documents that came one after the other from where the page is now. */
+  #site = { origin: '', documents: new Set<string>() }
   /** Documents that came as the answer to a form. */
   readonly #formAnswers = new Set<string>()
   /** The one that it talks with, as a window for a sign-in does. */
@@ -152,6 +154,10 @@ export class BrowserTab {
       if (frame.parentId) return
       this.#mainFrameId = frame.id
       this.documentId = frame.loaderId
+      if (frame.securityOrigin !== this.#site.origin) {
+        this.#site = { origin: frame.securityOrigin, documents: new Set() }
+      }
+      this.#site.documents.add(frame.loaderId)
       this.#hasCrashed = false
       // Nothing else tells so where the page before was still waiting for its extras.
       if (type === 'Navigation') this.#setLoading(true)
@@ -205,6 +211,11 @@ export class BrowserTab {
   expectDocument(documentId: string): void {
     if (documentId === this.documentId) return
     throw new PageLeftError('The page has changed meanwhile. Call eb_get_state to refresh.')
+  }
+
+  /** Whether the page has led from that document to this one without leaving for another site. */
+  isSiteOf(documentId: string): boolean {
+    return this.#site.documents.has(documentId)
   }
 
   // ---- calls

@@ -186,8 +186,9 @@ export class ElementTargets {
           ['pathSignature', findByPath],
           ['interactiveIndex', findByNumber],
         ]
-      : // A place or a number says nothing on another page, nor does an element without a name.
-        fingerprint.accessibleName
+      : // A place or a number says nothing on another page, nor does an element without a name. Another site may have taken the
+        // place of a sign-in to be given the password.
+        fingerprint.accessibleName && tab.isSiteOf(documentId)
         ? [['role_name', findByRoleAndName]]
         : []
     for (const [strategy, find] of strategies) {

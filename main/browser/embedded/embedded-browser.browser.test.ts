@@ -324,6 +324,13 @@ test('an element of the page before never stands for another one', async () => {
   await evaluate(`void setTimeout(() => { location = '${elsewhere}' }, 300)`)
   assert.equal((await act('click', disabled)).success, false)
   assert.equal(await evaluate('document.title'), 'Accounts', 'it came while the button was waited for')
+
+  await open('/form')
+  const { id } = (await readState()).elements.find(({ name }) => name === 'Search')!
+  await act('navigate', { url: `${site}/form?again` })
+  succeeded(await act('type', { id, text: 'secret' }))
+  await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/form` })
+  assert.equal((await act('type', { id, text: 'secret' })).reason, 'fingerprint_unresolvable', 'of another site')
 })
 
 test('an element is found again in a list that was drawn anew, or not at all', async () => {
