@@ -17,6 +17,7 @@ export function costMessage(lastResult: RunResult | null): string {
   if (!lastResult) return 'No cost data yet — send a message first.'
   const { totalCostUsd, durationMs, numTurns, usage } = lastResult
   const { input_tokens: input, output_tokens: output = 0 } = usage
+  if (!totalCostUsd && !durationMs && !input) return 'The last run did not tell what it has cost.' // as those of Codex
   return [
     `$${totalCostUsd.toFixed(4)}`,
     `${(durationMs / 1000).toFixed(1)}s`,

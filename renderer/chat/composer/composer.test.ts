@@ -253,6 +253,11 @@ test('what the last run cost is told in one line', async () => {
   press('Enter')
   await settled()
   assert.equal(shown().at(-1), 'system: $0.0123 · 12.3s · 1 turn · 1,234 in / 0 out')
+  report({ ...completeRun, durationMs: 0, usage: {} })
+  type('/cost')
+  press('Enter')
+  await settled()
+  assert.equal(shown().at(-1), 'system: The last run did not tell what it has cost.')
 })
 
 test('stopping ends all work for the user, and this tab also where the first step fails', async () => {
