@@ -24,7 +24,7 @@ test('a refused command shows as one that failed', () => {
 
 test('a coding CLI tells the command before it runs, and then only what it printed', () => {
   const plain = { folder: '', error: '', exitCode: null, success: true }
-  assert.deepEqual(parseCommandOutcome('hi\n', { command: 'echo hi' }), {
+  assert.deepEqual(parseCommandOutcome('\x1b[1;32mhi\x1b[0m\n', { command: 'echo hi' }), {
     ...plain,
     command: 'echo hi',
     output: 'hi\n',

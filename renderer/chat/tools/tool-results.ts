@@ -29,14 +29,14 @@ export function parseCommandOutcome(content: string, input: ToolInput = {}): Com
   const command = textOf(result?.['command'])
   if (!result || !command) {
     const asked = withoutShell(textOf(input['command']))
-    const output = withoutNotice(content)
+    const output = printed(content)
     return asked ? { command: asked, folder: '', output, error: '', exitCode: null, success: true } : null
   }
   return {
     command,
     folder: textOf(result['cwd']),
-    output: withoutNotice(textOf(result['output'])),
-    error: textOf(result['error']),
+    output: printed(textOf(result['output'])),
+    error: printed(textOf(result['error'])),
     exitCode: numberOf(result['exitCode']) ?? 0,
     success: result['success'] === true,
   }
@@ -48,8 +48,11 @@ export function withoutShell(command: string): string {
   return quoted?.replaceAll(`'\\''`, "'") ?? word ?? command
 }
 
-function withoutNotice(output: string): string {
-  return /^\((?:Bash completed with )?no output\)$/.test(output) ? '' : output
+/** Colours and the like are orders to a terminal. */
+const TERMINAL_ORDER = /(?!\s)\p{Cc}\[[\d;:?]*[A-Za-z]/gu
+
+function printed(output: string): string {
+  return /^\((?:Bash completed with )?no output\)$/.test(output) ? '' : output.replace(TERMINAL_ORDER, '')
 }
 
 export function parseWrittenFile(content: string): WrittenFile | null {
