@@ -54,7 +54,17 @@ const TITLES: [role: string, title: RegExp][] = [
   ['operations', /ops|operation/],
 ]
 
+/** "the", "our marketing" or "to": whoever answers the mail of the CEO is none. */
+const OF_SOMEBODY_ELSE = /\b(?:the|our|my|your|his|her|their|to|of|for|from|with|by) (?:(?!as )[\w-]+ ){0,2}$/
+const OF_THE_AGENT = /(^|[.:] |\b(?:are|re|as|is|be) )(?:the|our|my) /g
+
 export function inferAgentRole(text: string): string {
-  const given = text.toLowerCase()
-  return TITLES.find(([, title]) => title.test(given))?.[0] ?? 'general'
+  const given = text.toLowerCase().replace(OF_THE_AGENT, '$1')
+  const isTitle = ([role, title]: (typeof TITLES)[number]) => {
+    if (rankOfAgentRole(role) > MAX_LEADING_RANK) return title.test(given)
+    return Array.from(given.matchAll(new RegExp(title, 'g'))).some(
+      ({ index }) => !OF_SOMEBODY_ELSE.test(given.slice(0, index)) && !/^\w+['’]s /.test(given.slice(index)),
+    )
+  }
+  return TITLES.find(isTitle)?.[0] ?? 'general'
 }

@@ -13,6 +13,11 @@ const roles = {
   'DevOps Engineer': 'engineer',
   'Head of Ops': 'operations',
   Poet: 'general',
+  "You're the CEO of a bakery": 'ceo',
+  'Leads my marketing team as CMO': 'cmo',
+  'Assistant to the CEO': 'general',
+  'Tells me when the managing director of Acme writes': 'general',
+  "Answers the CEO's mail. Secretary": 'general',
 }
 
 for (const [title, role] of Object.entries(roles)) {
