@@ -21,6 +21,7 @@ This list is live. It overrides any note in your playbook, such as that a servic
 Call these services with the \`pipedream_api\` tool. It signs in for you, so you need no tokens. For example:
 - Gmail, the latest messages: app "gmail", GET https://gmail.googleapis.com/gmail/v1/users/me/messages?maxResults=10
 - Gmail, answer one: app "gmail", POST https://gmail.googleapis.com/gmail/v1/users/me/messages/send, body {"threadId": "...", "raw": "To: ...\\nSubject: Re: ...\\nIn-Reply-To: <its Message-ID>\\n\\nYour text"}. Write the mail as plain text: it is encoded for you.
+- Calendar, the events of some days with those that repeat: app "calendar", GET https://www.googleapis.com/calendar/v3/calendars/primary/events?singleEvents=true&orderBy=startTime&timeMin=...&timeMax=...
 - Slack, post a message: app "slack", POST https://slack.com/api/chat.postMessage
 - GitHub, the user's repositories: app "github", GET https://api.github.com/user/repos
 
