@@ -13,6 +13,8 @@ import type { OrgChart } from '../agents/manager/organisation.ts'
 import type { ChartServices } from './chart-services.ts'
 import { buildPositionSection, buildSelfAwarenessPreamble } from './position-texts.ts'
 
+type Unit = { id: string; name: string; managerId?: string | null | undefined; agentIds?: string[] }
+
 export class OrgPositions implements OrgChart {
   readonly #services: Pick<ChartServices, 'orgFiles' | 'agentManager' | 'departmentRegistry' | 'log'>
 
@@ -81,9 +83,15 @@ export class OrgPositions implements OrgChart {
   buildSelfAwarenessPreamble(config: AgentConfig): string {
     const { agentManager, departmentRegistry, orgFiles } = this.#services
     const { agents } = agentManager()
+    // Who has a seat there keeps the department that it was promoted from, but works there no more.
+    const aboveDepartments = [
+      ...orgFiles.readOrgs().map(({ id, ownerAgentId }) => ({ id, name: 'Owner office', managerId: ownerAgentId })),
+      ...orgFiles.readDivisions().map(({ id, name, managerId }) => ({ id, name, managerId })),
+    ]
+    const seats = new Map(aboveDepartments.map(({ id, managerId }) => [managerId, id]))
     const departments = new Map(
-      [...orgFiles.readOrgDepartments(), ...departmentRegistry.listDepartments()].map(
-        ({ id, name, managerId, agentIds = [] }) => [
+      [...aboveDepartments, ...orgFiles.readOrgDepartments(), ...departmentRegistry.listDepartments()].map(
+        ({ id, name, managerId, agentIds = [] }: Unit) => [
           id,
           { name, managerId: managerId && agents.get(managerId) ? managerId : null, agentIds },
         ],
@@ -91,7 +99,10 @@ export class OrgPositions implements OrgChart {
     )
     return buildSelfAwarenessPreamble(config, {
       position: this.getCanonicalAwareness(config.id),
-      agents: [...agents].map((agent) => agent.config),
+      agents: Array.from(agents, ({ config }) => ({
+        ...config,
+        departmentId: seats.get(config.id) ?? config.departmentId,
+      })),
       department: departments.get(config.departmentId) ?? null,
       findDepartment: (departmentId) => departments.get(departmentId) ?? null,
     })

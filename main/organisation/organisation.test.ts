@@ -103,6 +103,8 @@ test('a chief belongs to its division, whatever becomes of the department that i
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   managerSeats.assignManager('division', division('Finance').id, ada.id)
   assert.doesNotMatch(orgChart.buildSelfAwarenessPreamble(ada), /Promotion|^Manager: /m)
+  const bob = await hire('Bob', { sectionId: department('Promotion').id })
+  assert.match(orgChart.buildSelfAwarenessPreamble(bob), /^- Ada \(works, Finance\)/m)
   orgChartOperations.moveDepartmentToDivision(department('Promotion').id, division('Public').id)
   ada.sectionId = department('Training').id // on another computer, which knows of no seat
   agentSections.placeAgent(ada)
