@@ -88,8 +88,10 @@ export class AgentPlacement implements AgentSections {
     const hasEntered = department !== undefined && enterWorkerList(chart.departments, config.id, department)
     if (hasEntered) {
       this.#noteDepartment(config, department)
+      // The catch-all section would name it wrongly.
+      if (section.id === GENERAL_SECTION_ID && department.divisionId !== section.id) config.sectionId = department.id
       agent.save()
-      sections.listAgentIn(config.id, [section.id, department.id])
+      sections.listAgentIn(config.id, [config.sectionId, department.id])
     }
     this.#enterRegistry(config)
     return hasEntered
@@ -189,7 +191,7 @@ export class AgentPlacement implements AgentSections {
    */
   followSeat(agent: ChartAgent, place: SeatPlace): void {
     this.#changePlace(agent.config, place)
-    agent.config.sectionId = place.departmentId ?? place.divisionId ?? GENERAL_SECTION_ID
+    agent.config.sectionId = sectionOfSeat(place)
     agent.save()
   }
 
@@ -243,13 +245,15 @@ export class AgentPlacement implements AgentSections {
   /** Its section is gone. Department and seat, if it has one, stay. */
   leaveSection(agentId: string): void {
     const { sections, agentManager } = this.#services
-    const department = this.readChart().departments.find(({ agentIds }) => agentIds?.includes(agentId))
-    const { id: general } = sections.ensureGeneralSection()
-    sections.listAgentIn(agentId, department ? [general, department.id] : [general])
+    const chart = this.readChart()
+    const department = chart.departments.find(({ agentIds }) => agentIds?.includes(agentId))
+    const sectionId = department?.id ?? sectionOfSeat(mapHoldersToPlaces(chart).get(agentId))
+    sections.ensureGeneralSection()
+    sections.listAgentIn(agentId, [sectionId]) // or no list would show it
     sections.saveSections()
     const agent = agentManager().agents.get(agentId)
     if (!agent) return
-    agent.config.sectionId = general
+    agent.config.sectionId = sectionId
     agent.save()
   }
 
@@ -350,6 +354,8 @@ export class AgentPlacement implements AgentSections {
     }
   }
 }
+
+const sectionOfSeat = (place?: SeatPlace): string => place?.departmentId ?? place?.divisionId ?? GENERAL_SECTION_ID
 
 /** The department itself, or the first one of the division, that the section stands for. */
 function findDepartmentOfSection(sectionId: string, departments: DepartmentRecord[]): DepartmentRecord | undefined {

@@ -110,10 +110,10 @@ test('a chief belongs to its division, whatever becomes of the department that i
   agentSections.placeAgent(ada)
   assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, department('Training').id])
   orgChartOperations.deleteSection(department('Training').id)
-  assert.equal(ada.sectionId, 'general') // or no list would show it
+  assert.equal(ada.sectionId, division('Finance').id)
   ada.sectionId = department('Promotion').id
   orgChartOperations.deleteDivision(division('Public').id)
-  assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, 'general'])
+  assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, division('Finance').id])
 
   office.manager.records.updateAgent(ada.id, { sectionId: department('Income').id }) // as the chat does
   assert.deepEqual([division('Finance').managerId, department('Income').agentIds], [null, [ada.id]])
