@@ -50,11 +50,11 @@ function onOneLine(text: string): string {
   return text.replace(/[\r\n\0]+/g, ' ')
 }
 
-/** Only the names may be encoded, never the addresses. */
+/** Only the names may be encoded, never the addresses. A comma before any address stands in a name, as in "Doe, Ann <a@b.com>". */
 function encodeAddresses(list: string): string {
   const mailboxes = ['']
   for (const [piece] of onOneLine(list).matchAll(/"[^"]*"|[^",]+|[",]/g)) {
-    if (piece === ',') mailboxes.push('')
+    if (piece === ',' && mailboxes.at(-1)!.includes('@')) mailboxes.push('')
     else mailboxes[mailboxes.length - 1] += piece
   }
   return mailboxes.map((mailbox) => encodeName(mailbox.trim())).join(', ')
@@ -63,6 +63,7 @@ function encodeAddresses(list: string): string {
 function encodeName(mailbox: string): string {
   const end = mailbox.lastIndexOf('<')
   const name = mailbox.slice(0, Math.max(0, end)).trim()
+  if (/^[^"]*,/.test(name) && isAscii(name)) return `"${name}" ${mailbox.slice(end)}`
   return isAscii(name) ? mailbox : `${encodeText(name.replaceAll('"', ''))} ${mailbox.slice(end)}`
 }
 
