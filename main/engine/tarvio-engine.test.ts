@@ -499,7 +499,8 @@ test('an answer that the service cut off or filtered says so, and no cut call ru
   const error = "This call was cut off at the model's length limit. Send it in smaller parts."
   assert.partialDeepStrictEqual(lastMessages().at(-1), { role: 'tool', content: JSON.stringify({ error }) })
   const notice = "\n\n[The answer was cut off at the model's length limit. Ask for the rest.]"
-  assert.equal(eventsOfType('text_chunk').at(-1)?.text, notice)
+  const said = eventsOfType('text_chunk').map(({ text }) => text)
+  assert.deepEqual(said, [beginning, notice]) // after a cut call, the model goes on by itself
   assert.deepEqual(outcome, { result: beginning + notice }) // for a phone
   const filtered = { finishReason: 'content_filter: SAFETY' }
   outside.on(MODEL, chat([beginning], filtered), chat([], filtered))

@@ -91,10 +91,9 @@ export class CompletionLoop {
       usage = mergeUsage(usage, round.usage)
       finalText = round.replyText
       emitEvent({ type: 'task_update', message: assistantPayload(activeModel, finalText, storedCalls, usage) })
-      const note = round.isCutOff ? CUT_OFF_NOTE : round.isFiltered && hasAnswer(finalText) ? FILTERED_NOTE : ''
-      if (note) emitEvent({ type: 'text_chunk', text: note })
-
       if (calls.length === 0) {
+        const note = round.isCutOff ? CUT_OFF_NOTE : round.isFiltered && hasAnswer(finalText) ? FILTERED_NOTE : ''
+        if (note) emitEvent({ type: 'text_chunk', text: note })
         if (!hasAnswer(finalText)) {
           if (numTurns === 1) throw new Error(round.isFiltered ? FILTERED_ANSWER_TEXT : EMPTY_ANSWER_TEXT)
           finalText = await this.#recoverEmptyReply(turn, offered)
