@@ -207,6 +207,7 @@ export const openReviewAnswers = (reload: () => Promise<void>) =>
 /** The overlay's page calls it once. */
 export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
+  void useSessionStore.getState().reopenRunning().then(useComposer.getState().bringBackFiles)
   addEventListener('pagehide', leave)
   cloudSync.follow()
   addEventListener('beforeunload', () => void cloud.flushAll())

@@ -55,6 +55,25 @@ test('a draft stays through a change of tabs, a reload and what is put before it
   assert.partialDeepStrictEqual(mentions, [{ entityId: 'a3', start: 8 }])
 })
 
+test('files that wait for the next prompt stay through a reload, and pictures are read again', async () => {
+  const picture = { dataUrl: 'data:image/png;base64,AA==', mimeType: 'image/png', byteLength: 1 }
+  const { store, tab, reload } = openComposer({}, { 'dori:read-image-as-dataurl': picture })
+  const dot = { id: 'f1', type: 'image' as const, name: 'dot.png', path: '/home/dot.png', mimeType: 'image/png' }
+  const letter = {
+    id: 'f2',
+    type: 'file' as const,
+    name: 'letter.txt',
+    path: '/home/letter.txt',
+    mimeType: '',
+    size: 8,
+  }
+  store.getState().addAttachments([{ ...dot, dataUrl: picture.dataUrl }, letter])
+  const reloaded = reload()
+  await store.getState().createTab() // as the page begins with an empty one
+  await reloaded.getState().bringBackFiles()
+  assert.deepEqual(tab().attachments, [{ ...dot, dataUrl: picture.dataUrl }, letter])
+})
+
 test('a post that its channel refuses comes back in front of what was written since', async () => {
   const { team, sent } = createTeam({ selectedChannelId: 'c1' })
   const { composer, type, press } = openComposer({ team })

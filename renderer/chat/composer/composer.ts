@@ -5,10 +5,10 @@
 import { create, type StoreApi } from 'zustand'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { AvailableModelsStore } from '../../state/available-models.ts'
-import { openPanel } from '../../state/session-selectors.ts'
+import { activeTab, openPanel } from '../../state/session-selectors.ts'
 import type { SessionStore } from '../../state/session-store.ts'
 import { type CommandActions, createCommandActions } from './commands.ts'
-import { type Draft, joinDrafts, loadDraft, type OpenStorage, saveDraft } from './draft.ts'
+import { type Draft, joinDrafts, loadDraft, type OpenStorage, saveDraft, saveDraftFiles } from './draft.ts'
 import { createFileActions, type FileActions } from './files.ts'
 import { createKeyActions, type KeyActions } from './keys.ts'
 import { insertMention, moveMentions, reconcileMentions } from './mentions.ts'
@@ -134,6 +134,8 @@ export function createComposer(dependencies: ComposerDependencies) {
   sessions.subscribe((now, before) => {
     const { typeahead, closeTypeahead, focusField } = useComposer.getState()
     const isOtherTab = now.activeTabId !== before.activeTabId
+    const files = activeTab(now)?.attachments
+    if (files && files !== activeTab(before)?.attachments) saveDraftFiles(storage, files)
     if (isOtherTab && typeahead?.kind === 'mentions') closeTypeahead()
     if (isOtherTab || (now.isExpanded !== before.isExpanded && !openPanel(now))) focusField()
   })

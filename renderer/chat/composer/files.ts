@@ -1,9 +1,11 @@
 /** Files and pictures that the user gives to the composer. Each ends as an attachment of the tab or in a sentence. */
 import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
 import { settle } from '../../../window-bridge/result.ts'
+import { answerOf } from '../../state/session/bridge-answer.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { readAsDataUrl, toAttachment } from '../file-attachments.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
+import { loadDraftFiles } from './draft.ts'
 
 /** Lets the user see what goes out. */
 const ANNOUNCED_AFTER_MS = 300
@@ -17,12 +19,16 @@ export type FileActions = {
   pasteImage(picture: File): Promise<void>
   /** Lets the user choose files on the disk. */
   chooseFiles(): Promise<void>
+  /** Attaches again what was attached when the page was loaded anew. */
+  bringBackFiles(): Promise<void>
 }
 
 export function createFileActions(
   { getState, setState }: ComposerAccess,
-  { tarvio, sessions }: Pick<ComposerDependencies, 'tarvio' | 'sessions'>,
+  { tarvio, sessions, storage }: Pick<ComposerDependencies, 'tarvio' | 'sessions' | 'storage'>,
 ): FileActions {
+  const kept = loadDraftFiles(storage)
+
   /** A prompt that is sent meanwhile waits for them. */
   function reading<Value>(work: Promise<Value>): Promise<Value> {
     setState(({ filesRead }) => ({ filesRead: filesRead.then(() => work).then(() => {}), fileProblem: null }))
@@ -54,6 +60,17 @@ export function createFileActions(
     getState().focusField()
   }
 
+  async function attachKept(): Promise<void> {
+    const files = await Promise.all(
+      kept.splice(0).map(async (file) => {
+        const isPicture = file.type === 'image' && !file.dataUrl
+        const picture = isPicture && (await answerOf(tarvio.readImageAsDataUrl(file.path)))
+        return picture ? { ...file, dataUrl: picture.dataUrl } : file
+      }),
+    )
+    if (files.length) sessions.getState().addAttachments(files)
+  }
+
   return {
     filesRead: Promise.resolve(),
     attachFiles: (files) => reading(attachAll(files)),
@@ -68,6 +85,7 @@ export function createFileActions(
     },
     pasteImage: (picture) => reading(attachPasted(picture)),
     chooseFiles: () => reading(attachChosen()),
+    bringBackFiles: () => reading(attachKept()),
   }
 }
 
