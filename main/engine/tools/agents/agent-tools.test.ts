@@ -66,6 +66,7 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
 test('an agent is made once the user has agreed to its plan, only once, and begins in the right department', async (t) => {
   const { call, clock, screen, orgChartOperations, orgFiles, office } = await openChat(t, () => ({ output: 'hi' }))
   screen.orgId = orgChartOperations.createOrg('Second', 'standard_agent_org').id
+  const nextTurn = { ...turn, signal: new AbortController().signal }
   const wanted = { name: 'Ada', role: 'Writes posts', department: 'marketing', budgetPerDay: 200_000, wakeOnAgents: 5 }
   const plan = await call('spawn_agent', wanted)
   assert.match(
@@ -74,7 +75,8 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
   )
   assert.equal(office.manager.agents.size, 0)
 
-  const confirm = (planId: string) => call('spawn_agent', { confirmed: true, planId })
+  const confirm = (planId: string, during = nextTurn) => call('spawn_agent', { confirmed: true, planId }, during)
+  assert.match((await confirm(plan.planId, turn)).error, /^The user has not seen this plan/)
   const made = await Promise.all([confirm(plan.planId), confirm(plan.planId)])
   assert.partialDeepStrictEqual(made[0], { ok: true, name: 'Ada', department: 'Marketing', schedule: 'one-time' })
   assert.match(made[1].error, /^No pending plan found/)

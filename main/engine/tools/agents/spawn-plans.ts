@@ -14,6 +14,8 @@ export const PENDING_SPAWN_OUTSIDE_TTL_MS = 86_400_000
 
 export type PendingSpawn = {
   plan: AgentCreationPlan
+  /** The signal of the turn in which it was made. */
+  plannedIn: AbortSignal
   wakeOnAgents?: string[] | undefined
   workingDirectory?: string | undefined
 }
@@ -23,6 +25,9 @@ type Dependencies = Pick<AgentToolServices, 'agentManager' | 'orgBoard' | 'getAc
   log: (message: string) => void
   logError: (label: string, error: unknown) => void
 }
+
+const NOT_AGREED =
+  'The user has not seen this plan yet. End your answer with its summary, and confirm it once they have said yes.'
 
 const failed = (error: string) => ({ ok: false, error })
 
@@ -48,7 +53,7 @@ export class SpawnPlans {
   }
 
   /** The plan is gone before anything waits, so that it makes one agent however often it is confirmed. */
-  async executeConfirmedSpawn(planId: string): Promise<ToolOutput> {
+  async executeConfirmedSpawn(planId: string, confirmedIn: AbortSignal): Promise<ToolOutput> {
     this.#prune()
     const spawn = this.#pending.get(planId)
     if (!spawn) {
@@ -56,6 +61,7 @@ export class SpawnPlans {
         'No pending plan found for that planId (or it already expired). Call spawn_agent with confirmed:false first to generate a new plan.',
       )
     }
+    if (spawn.plannedIn === confirmedIn) return failed(NOT_AGREED)
     this.#pending.delete(planId)
     try {
       return await this.#commit(spawn)

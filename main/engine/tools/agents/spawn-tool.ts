@@ -1,7 +1,7 @@
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { readCreationRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../../../agents/manager/record/plan-agent-creation.ts'
-import type { ToolArguments } from '../../builtin-tool.ts'
+import type { ToolArguments, ToolTurn } from '../../builtin-tool.ts'
 import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
@@ -16,7 +16,7 @@ const NO_PLAN_ID =
   'Missing planId. Call spawn_agent first with confirmed:false to generate a plan, then retry with the returned planId after the user approves.'
 
 export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
-  const plan = (args: ToolArguments, ttlMs: number) => {
+  const plan = (args: ToolArguments, { externalContext, signal }: ToolTurn) => {
     const parentReference = nameOf(args['parentAgentId']).trim()
     const parent = parentReference ? kit.lookup.findByIdOrName(parentReference) : undefined
     if (parentReference && !parent) {
@@ -32,9 +32,11 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
     const { wakeOnAgents } = args
     const spawn = {
       plan,
+      plannedIn: signal,
       workingDirectory: readWorkingDirectory(args),
       ...(Array.isArray(wakeOnAgents) && { wakeOnAgents: wakeOnAgents.map(String).filter((entry) => entry.trim()) }),
     }
+    const ttlMs = externalContext ? PENDING_SPAWN_OUTSIDE_TTL_MS : PENDING_SPAWN_TTL_MS
     const planId = spawnPlans.add(spawn, ttlMs)
     const { name, role, agentRole, goal, tools, budgetPerDayTokens, permissions, isManager } = plan
     const instruction = `Show the \`summary\` to the user verbatim, then wait for explicit approval ("yes"). Only after the user approves, call spawn_agent again with {confirmed:true, planId:"${planId}"}. If the user wants changes, call spawn_agent again with confirmed:false and the updated parameters to get a new planId.`
@@ -53,11 +55,11 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
 
   return {
     spawn_agent: kit.tool(
-      (args, { externalContext }) => {
+      (args, turn) => {
         const { confirmed, planId } = args
-        if (confirmed !== true) return plan(args, externalContext ? PENDING_SPAWN_OUTSIDE_TTL_MS : PENDING_SPAWN_TTL_MS)
+        if (confirmed !== true) return plan(args, turn)
         if (!isText(planId) || !planId) throw new Error(NO_PLAN_ID)
-        return spawnPlans.executeConfirmedSpawn(planId)
+        return spawnPlans.executeConfirmedSpawn(planId, turn.signal)
       },
       { ok: false },
     ),
