@@ -1,6 +1,7 @@
 import { IconContext } from '@phosphor-icons/react/dist/lib/context'
 import { MotionConfig } from 'motion/react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { copyAsWritten } from './copied-text.ts'
 import { focusHomeOfPage, holdFocus } from './focus.ts'
 import { markMissingGraphicsCard } from './graphics-card.ts'
 import { markKeyboardUse } from './keyboard-use.ts'
@@ -23,6 +24,7 @@ export function PageRoot({ children }: { children: ReactNode }) {
   useEffect(() => openThings.listen(document), [openThings])
   useEffect(ignoreStrayClicks, [])
   useEffect(markKeyboardUse, [])
+  useEffect(copyAsWritten, [])
   useEffect(markMissingGraphicsCard, [])
   useEffect(() => holdFocus(page.current!, focusHomeOfPage), []) // pop-ups and dialogs hold theirs
 

@@ -50,10 +50,19 @@ test('an answer is readable while it is written, and all of it is there again af
   const restarted = await findWindow(t, '/')
   assert.equal(await reopen(restarted), said)
 
-  outside.on(MODEL, chat([`${'>'.repeat(5_000)} too deep to be drawn\n\nBut **here** I am.`]))
+  outside.on(
+    MODEL,
+    chat([
+      `${'>'.repeat(5_000)} too deep to be drawn\n\nBut **here** I am.\n\n$x^2$ is [a square](https://example.com/square)`,
+    ]),
+  )
   await restarted.locator('textarea').fill('Go on')
   await restarted.keyboard.press('Enter')
   for (const text of ['too deep to be drawn', 'But here I am.']) await restarted.getByText(text).waitFor()
+  await restarted.locator('math').waitFor({ state: 'attached' })
+  const [text, html] = (await restarted.evaluate(COPY_LAST_LINE)) as string[]
+  assert.equal(text, '$x^2$ is a square')
+  assert.match(html!, /<math.*<\/math><\/span> is <a href="https:\/\/example.com\/square">a square<\/a>/)
 
   outside.on(MODEL, chat(['It all began'], { end: 'hang' }))
   await restarted.locator('textarea').fill('Tell a story')
@@ -109,6 +118,15 @@ async function readConversation(page: Page): Promise<string> {
   const items = await page.locator('.conversation-item').allInnerTexts()
   return items.join(' ').replace(/\s+/g, ' ').replace('Copied', 'Copy')
 }
+
+/** What other programs get of the last line. */
+const COPY_LAST_LINE = `{
+  const clipboardData = new DataTransfer()
+  const line = [...document.querySelectorAll('article p')].at(-1)
+  getSelection().selectAllChildren(line)
+  line.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }))
+  ;['text/plain', 'text/html'].map((type) => clipboardData.getData(type))
+}`
 
 async function pickConversation(page: Page) {
   await page.getByRole('button', { name: 'Resume a previous session' }).click()

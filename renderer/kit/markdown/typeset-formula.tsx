@@ -17,5 +17,6 @@ export default function TypesetFormula({ source, isBlock }: TypesetFormulaProps)
     }
     if (place.current) katex.render(source, place.current, options)
   }, [source, isBlock])
-  return <span className="kit-formula" data-block={isBlock} ref={place} />
+  const mark = isBlock ? '$$' : '$'
+  return <span className="kit-formula" data-block={isBlock} data-source={mark + source + mark} ref={place} />
 }

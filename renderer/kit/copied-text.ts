@@ -1,0 +1,67 @@
+/** Each is drawn twice, for the eye and for those who listen. */
+const FORMULA = '.kit-formula[data-source]'
+const LEFT_OUT = 'button, iframe, audio, video, .kit-code > figcaption, annotation'
+const OF_THE_PAGE = /^(?:class|style|title|role|tabindex|(?:aria|data)-.*)$/
+
+/**
+ * Other programs get what the user copies out of a text as it was written: each formula once, links that lead somewhere, and
+ * neither buttons nor the colours of the theme.
+ */
+export function copyAsWritten(): () => void {
+  const copy = (event: ClipboardEvent) => {
+    const selection = getSelection()
+    const isOfField = (event.target as Element).closest?.('input, textarea')
+    if (event.defaultPrevented || isOfField || !selection || selection.isCollapsed) return
+    const { text, html } = readRange(selection.getRangeAt(0))
+    event.clipboardData!.setData('text/plain', text)
+    event.clipboardData!.setData('text/html', html)
+    event.preventDefault()
+  }
+  addEventListener('copy', copy)
+  return () => removeEventListener('copy', copy)
+}
+
+function readRange(range: Range): { text: string; html: string } {
+  const { commonAncestorContainer: common } = range
+  const within = common instanceof Element ? common : common.parentElement!
+  const formula = within.closest(FORMULA)
+  if (formula) range.selectNode(formula)
+  const around = formula?.parentElement ?? within
+  const copied = around.cloneNode() as HTMLElement
+  copied.append(range.cloneContents())
+  for (const element of copied.querySelectorAll(LEFT_OUT)) element.remove()
+  around.after(copied) // only there does it have its line breaks
+  try {
+    return readCopy(copied)
+  } finally {
+    copied.remove()
+  }
+}
+
+function readCopy(copied: HTMLElement) {
+  const formulas = Array.from(copied.querySelectorAll<HTMLElement>(FORMULA), (formula) => {
+    const equation = formula.querySelector('math')
+    formula.textContent = formula.dataset.source!
+    return { formula, equation }
+  })
+  // biome-ignore lint/performance/useDomNodeTextContent: without the layout, a table would be one word.
+  const text = copied.innerText
+  for (const { formula, equation } of formulas) if (equation) formula.replaceChildren(equation)
+
+  const elements = [copied, ...copied.querySelectorAll<HTMLElement>('*')]
+  const withBlanks = elements.filter((element) => getComputedStyle(element).whiteSpace.startsWith('pre'))
+  for (const element of elements) {
+    const address = element.matches('.kit-link') && element.title
+    for (const { name } of [...element.attributes]) if (OF_THE_PAGE.test(name)) element.removeAttribute(name)
+    if (address) element.replaceWith(linkTo(address, element))
+  }
+  for (const element of withBlanks) element.style.whiteSpace = 'pre-wrap'
+  return { text, html: copied.outerHTML }
+}
+
+function linkTo(address: string, { childNodes }: Element): Element {
+  const link = document.createElement('a')
+  link.href = address
+  link.append(...childNodes)
+  return link
+}
