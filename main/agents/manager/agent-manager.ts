@@ -40,6 +40,9 @@ import type { CreateAgentInput } from './record/create-agent.ts'
 import type { AgentToolPatch } from './record/update-agent.ts'
 import { StatusRows } from './status-rows.ts'
 
+/** One that passes its whole task on, as its children do, would fill the organisation within a minute, at the user's cost. */
+const MAX_GENERATIONS = 2
+
 type ChildRequest = Pick<CreateAgentInput, 'name' | 'role' | 'goal' | 'model' | 'schedule'>
 type ColleagueRequest = ChildRequest &
   Pick<AgentToolPatch, 'wakeOnAgents' | 'workingDirectory'> & {
@@ -274,6 +277,7 @@ export class AgentManager {
   /** The child reports to the agent that made it, and begins to work at once. */
   async spawnChildAgent(parentId: string, request: ChildRequest): Promise<{ id: string; name: string }> {
     const { model, orgId, sectionId, divisionId, name: spawnedByName } = this.agents.require(parentId).config
+    if (this.#isOfLastGeneration(parentId)) throw new Error('You were made by a child agent yourself. Do the work.')
     const place = { orgId, sectionId, divisionId, parentAgentId: parentId, spawnedBy: 'agent' as const, spawnedByName }
     const { id, name, goal, role } = await this.records.createAgent({
       ...request,
@@ -285,6 +289,16 @@ export class AgentManager {
       this.#services.log(`[spawn-child] Failed to start child agent ${id}: ${errorMessage(error)}`),
     )
     return { id, name }
+  }
+
+  #isOfLastGeneration(agentId: string): boolean {
+    let id: string | undefined = agentId
+    for (let generation = 0; generation < MAX_GENERATIONS; generation++) {
+      const config: AgentConfig | undefined = id ? this.agents.get(id)?.config : undefined
+      if (config?.spawnedBy !== 'agent' || !config.parentAgentId) return false
+      id = config.parentAgentId
+    }
+    return true
   }
 
   /** It works in the organisation of its maker, reports to nobody and begins when it is asked to. */

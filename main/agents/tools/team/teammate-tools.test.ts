@@ -19,6 +19,9 @@ test('an agent makes a child for a part of its goal, which begins at once', asyn
     await office.call({ id: id! }, 'message_agent', { agentName: 'Ann', message: 'Dug' }),
     'Message sent to Ann.',
   )
+  const spawn = (maker: string) => office.call({ id: maker }, 'spawn_agent', { name: 'Helper', role: 'Digs' })
+  const [grandchild] = /(?<=\()\S+(?=\))/.exec(await spawn(id!))!
+  assert.match(await spawn(grandchild), /^Error: Failed to spawn agent: You were made by a child agent/)
 })
 
 test('a manager hires a helper, asks it and lets it go', async (t) => {
