@@ -17,6 +17,17 @@ const BADGES: Record<Action, ComponentProps<typeof Badge>['tone']> = {
   'blocked-by-scan': 'refused',
 }
 
+/** What the log says of changes that no agent has given a reason for. */
+const REASONS: Partial<Record<string, string>> = {
+  'user-edit-create': 'Written by you',
+  'user-edit': 'Changed by you',
+  'user-edit-overwriting-evolved': "Changed by you, over the agent's changes",
+  'user-rollback': 'Rolled back by you',
+  'github-reimport-create': 'Imported from GitHub',
+  'github-reimport-overwriting-imported': 'Imported from GitHub again',
+  'github-reimport-overwriting-evolved': "Imported from GitHub again, over the agent's changes",
+}
+
 /** What the agent and the user have made of its skills. */
 export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
   const { useSkills, recentChangesPanel } = useAgentsPage()
@@ -67,7 +78,7 @@ function SkillChange({ agentId, change, isLatest, onOpenSkill }: SkillChangeProp
           <Badge tone={BADGES[action]}>{action.toUpperCase()}</Badge>
         </div>
         <OneLine>
-          {rationale}
+          {REASONS[rationale] ?? rationale}
           {isBlocked && scanRule && ` · ${scanRule}`}
         </OneLine>
       </div>
