@@ -46,7 +46,7 @@ const prompts: {
     has: [
       'Today is Saturday, January 2, 2027 (',
       '- CODE MODE:',
-      'Working directory: /work',
+      'Working directory: /work\nCommands, lists of files and searches begin in the home directory unless',
       'Connected account tools:\n- Gmail (ada@example.com)\n',
       'Available skills you can invoke: audit, blog',
       '/agents/{id}/skills/*.md',

@@ -53,6 +53,9 @@ export type PromptSubject = {
   facts: readonly string[]
 }
 
+const NAME_THE_FOLDER =
+  'Commands, lists of files and searches begin in the home directory unless you give them the working directory, so give it to them for work on its files.'
+
 export class SystemPrompt {
   readonly #dependencies: Dependencies
 
@@ -88,7 +91,7 @@ export class SystemPrompt {
       IDENTITY_AND_BEHAVIOR,
       describeDate(now()),
       modeGuidance(mode),
-      ...(projectPath ? [`Working directory: ${projectPath}`] : []),
+      ...(projectPath ? [`Working directory: ${projectPath}`, NAME_THE_FOLDER] : []),
       ANSWERS_AND_DOCUMENTS,
       ...(isOutside ? [ANSWERS_OUTSIDE] : []),
       ...describeAccounts(connectors),
