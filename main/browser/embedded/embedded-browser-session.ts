@@ -213,10 +213,15 @@ export class EmbeddedBrowserSession {
     this.#lastPopup = { url, at: now, opened }
   }
 
-  /** Stays connected with the page that has opened it, or no sign-in would ever get back there. */
+  /**
+   * Stays connected with the page that has opened it, or no sign-in would ever get back there. Once that page has been left, it
+   * comes to the front no more: what is just typed elsewhere would go to it.
+   */
   #followWindow(page: AgentPage, opener: BrowserTab) {
+    const { documentId } = opener
     const tab = BrowserTab.adopt(`eb-tab-${++this.#lastTabNumber}`, page, opener, (url) => {
       this.#tabs.set(tab.id, tab)
+      if (this.activeTab !== opener || opener.documentId !== documentId) return this.#options.onTabsChanged()
       this.#activate(tab.id)
       this.#lastPopup = { url, at: Date.now(), opened: Promise.resolve() }
       this.#options.onTabsChanged()

@@ -23,6 +23,7 @@ const PAGES: Record<string, string> = {
   '/account': `<title>Account</title><button onclick="window.open('/consent', 'consent', 'width=500,height=600')">Sign in</button>
     <button onclick="window.open('/consent')">Sign in by a tab</button>
     <button onclick="const later = window.open(''); setTimeout(() => { later.location = '/consent' }, 100)">Sign in later</button>
+    <button onclick="window.open('').setTimeout('location = &quot;/consent&quot;', 3000)">Sign in much later</button>
     <script>onmessage = ({ data }) => { document.title = data }</script>`,
   '/consent': `<title>Consent</title><button onclick="opener.postMessage('signed in', '*'); window.close()">Allow</button>`,
   '/done': '<title>Done</title><script>setInterval(close, 50)</script>',
@@ -169,6 +170,7 @@ async function indexOf(name: string): Promise<{ interactive_index: number }> {
   assert.ok(found, `${name} is not among ${JSON.stringify(elements)}`)
   return { interactive_index: found.interactive_index }
 }
+const countTabs = async () => String((await act('list_tabs')).data).split('\n').length
 const evaluate = async (code: string) => ((await act('eval', { code })).data as { result: unknown }).result
 const evaluateInPage = (code: string) => browsers.getSession('ada')!.activeTab!.evaluate(code)
 const succeeded = (result: BrowserToolResult) => assert.equal(result.error, undefined)
@@ -446,7 +448,6 @@ test('what opens a tab is told, as the agent goes on there', async () => {
   succeeded(await act('close_tab'))
 
   await act('click', await indexOf('Sign in'))
-  const countTabs = async () => String((await act('list_tabs')).data).split('\n').length
   while ((await countTabs()) > 1) await wait(50)
   assert.equal((await readState()).title, 'Start', 'the new tab has closed itself, and is not opened again')
   assert.equal(requests.filter((path) => path === '/done').length, 1)
@@ -463,6 +464,12 @@ test('a window for a sign-in is a tab like others, and tells the page that has o
     while ((await readState()).title !== 'signed in') await wait(10)
     assert.ok(await browsers.getPicture('ada', 80))
   }
+  await act('click', await indexOf('Sign in much later'))
+  await open('/form')
+  const before = await countTabs()
+  while ((await countTabs()) === before) await wait(50)
+  assert.equal((await readState()).title, 'Form', 'what is typed there must not go to a page that was left')
+  succeeded(await act('close_tab'))
   succeeded(await act('close_tab'))
 })
 
