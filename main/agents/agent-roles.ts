@@ -55,7 +55,10 @@ const TITLES: [role: string, title: RegExp][] = [
 ]
 
 /** "the", "our marketing" or "to": whoever answers the mail of the CEO is none. */
-const OF_SOMEBODY_ELSE = /\b(?:the|our|my|your|his|her|their|to|of|for|from|with|by) (?:(?!as )[\w-]+ ){0,2}$/
+const OF_SOMEBODY_ELSE =
+  /\b(?:the|our|my|your|his|her|their|to|of|for|from|with|by) (?:(?!(?:as|be|being) )[\w-]+ ){0,2}$/
+/** Only so much is searched before each title: a prompt from elsewhere may name thousands. */
+const LOOK_BACK = 100
 const OF_THE_AGENT = /(^|[.:] |\b(?:are|re|as|is|be) )(?:the|our|my) /g
 
 export function inferAgentRole(text: string): string {
@@ -63,7 +66,9 @@ export function inferAgentRole(text: string): string {
   const isTitle = ([role, title]: (typeof TITLES)[number]) => {
     if (rankOfAgentRole(role) > MAX_LEADING_RANK) return title.test(given)
     return Array.from(given.matchAll(new RegExp(title, 'g'))).some(
-      ({ index }) => !OF_SOMEBODY_ELSE.test(given.slice(0, index)) && !/^\w+['’]s /.test(given.slice(index)),
+      ({ index }) =>
+        !OF_SOMEBODY_ELSE.test(given.slice(Math.max(0, index - LOOK_BACK), index)) &&
+        !/^\w+['’]s /.test(given.slice(index)),
     )
   }
   return TITLES.find(isTitle)?.[0] ?? 'general'

@@ -14,6 +14,7 @@ const roles = {
   'Head of Ops': 'operations',
   Poet: 'general',
   "You're the CEO of a bakery": 'ceo',
+  'I want you to be the CEO of my shop': 'ceo',
   'Leads my marketing team as CMO': 'cmo',
   'Assistant to the CEO': 'general',
   'Tells me when the managing director of Acme writes': 'general',
