@@ -17,6 +17,7 @@ const texts = {
   'a formula with blank lines': { text: '$$\na\n\nb\n$$\n\n$$c$$\n\nd', count: 3 },
   'tables and quotes': { text: '| a | b |\n|---|---|\n| c | d |\n\n> e\n\n> f', count: 3 },
   'a link to a definition': { text: 'See [a][1].\n\nMore.\n\n[1]: https://example.com', count: 1 },
+  'code that looks like a definition': { text: '```ts\ntype A = {\n  [key: string]: B\n}\n```\n\nMore.', count: 2 },
 }
 for (const [what, { text, count }] of Object.entries(texts)) {
   test(`${what} can be drawn block by block`, () => {
@@ -33,5 +34,5 @@ test('a block of code is read whether it has ended or not', () => {
   }
   assert.deepEqual(codeOfBlock('~~~\na\n```'), { language: undefined, code: 'a\n```' })
   assert.deepEqual(codeOfBlock('```py'), { language: 'py', code: '' })
-  assert.equal(codeOfBlock('a ```b```'), undefined)
+  for (const text of ['a ```b```', '```\na\n```\n\nSee [b].\n\n[b]: /c']) assert.equal(codeOfBlock(text), undefined)
 })

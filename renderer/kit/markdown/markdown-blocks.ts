@@ -1,5 +1,5 @@
 /** What other blocks may refer to. */
-const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m
+const DEFINITION = /^ {0,3}\[[^\]]+\]:/
 const LIST_ITEM = /^(?:[-*+]|\d+[.)])\s/
 const FENCE = /^([ \t>]*)(`{3,}|~{3,}|\$\$)([^`]*)$/
 
@@ -8,11 +8,11 @@ const FENCE = /^([ \t>]*)(`{3,}|~{3,}|\$\$)([^`]*)$/
  * last block changes, so the others are not drawn again.
  */
 export function markdownBlocks(text: string): string[] {
-  if (DEFINITION.test(text)) return [text]
   const blocks: string[][] = []
   let fence = ''
   let isAfterEnd = true
   for (const line of text.split('\n')) {
+    if (!fence && DEFINITION.test(line)) return [text]
     const [, indentation, mark = '', info = ''] = FENCE.exec(line) ?? []
     const isListGoingOn = LIST_ITEM.test(line) && LIST_ITEM.test(blocks.at(-1)?.[0] ?? '')
     const isStart = !fence && /^\S/.test(line) && (isAfterEnd || (mark && indentation === '')) && !isListGoingOn
@@ -32,7 +32,7 @@ export type Code = { language: string | undefined; code: string }
 /** What a block holds that is nothing but code, whose end may still be missing. */
 export function codeOfBlock(block: string): Code | undefined {
   const [, fence = '', language, code = ''] = /^(`{3,}|~{3,})[ \t]*([^\s`]*)[^`\n]*(?:\n([\s\S]*))?$/.exec(block) ?? []
-  if (!fence) return undefined
+  if (!fence || new RegExp(`^ {0,3}${fence}+[ \\t]*\\n\\s*\\S`, 'm').test(code)) return undefined
   const lastLine = code.slice(code.lastIndexOf('\n') + 1).trim()
   const isEnd = lastLine !== '' && !lastLine.replaceAll(fence[0]!, '') // of which the last marks may be missing, too
   return { language: language || undefined, code: isEnd ? code.slice(0, code.lastIndexOf('\n') + 1) : code }
