@@ -306,11 +306,18 @@ export class BrowserTab {
     return (await this.call('Accessibility.getFullAXTree', frameId ? { frameId } : {})).nodes
   }
 
-  /** Whether a click there goes to the page itself, and into none of its frames. */
-  async isOutsideFrames({ x, y }: { x: number; y: number }): Promise<boolean> {
+  /** Whether a click there goes into the document of the element: its frame does not see what lies above it. */
+  async leadsToDocumentOf(backendNodeId: number, { x, y }: { x: number; y: number }): Promise<boolean> {
     const { sx, sy } = await this.getViewport()
     const place = { x: Math.round(x + sx), y: Math.round(y + sy), ignorePointerEventsNone: true }
-    return (await this.call('DOM.getNodeForLocation', place)).frameId === this.#mainFrameId
+    const hit = await this.call('DOM.getNodeForLocation', place)
+    const nodes = [backendNodeId, hit.backendNodeId]
+    const [element, other] = await Promise.all(nodes.map((id) => this.call('DOM.resolveNode', { backendNodeId: id })))
+    const params = { objectId: element.object.objectId, arguments: [{ objectId: other.object.objectId }] }
+    const functionDeclaration = 'function (other) { return this.ownerDocument === other.ownerDocument }'
+    // Chromium refuses what comes from another frame.
+    const answer = await this.call('Runtime.callFunctionOn', { ...params, functionDeclaration }).catch(() => null)
+    return answer?.result.value === true
   }
 
   async getViewport(): Promise<Viewport> {

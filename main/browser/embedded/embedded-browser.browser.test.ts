@@ -411,11 +411,14 @@ test('what stands in a frame of the page can be used, but not through what lies 
   await open('/banner')
   succeeded(await act('type', { ...(await indexOf('Name')), text: 'Ada' }))
   assert.equal((await act('click', await indexOf('Accept all'))).pageTitle, 'accepted Ada')
-  await evaluate(
-    `document.body.insertAdjacentHTML('beforeend', '<div style="position: fixed; inset: 0" onclick="document.title = 0">')`,
-  )
-  assert.equal((await act('click', await indexOf('Accept all'))).reason, 'element_obscured')
-  assert.equal(await evaluate('document.title'), 'accepted Ada')
+  for (const cover of ['<div onclick="document.title = 0"', '<iframe src="/shop"']) {
+    await evaluate(
+      `document.body.insertAdjacentHTML('beforeend', '${cover} id="cover" style="position: fixed; inset: 0; width: 100%; height: 100%">')`,
+    )
+    assert.equal((await act('click', await indexOf('Accept all'))).reason, 'element_obscured', cover)
+    assert.equal(await evaluate('document.title'), 'accepted Ada')
+    await evaluate('cover.remove()')
+  }
 })
 
 test('a button that pulses without end can be clicked', async () => {

@@ -78,7 +78,7 @@ async function placeInView(
     x: found.center.x + corner.x - cornerInFrame.x,
     y: found.center.y + corner.y - cornerInFrame.y,
   }
-  const isCovered = found.isCovered || (await tab.isOutsideFrames(center))
+  const isCovered = found.isCovered || !(await tab.leadsToDocumentOf(backendNodeId, center))
   return isCovered && intent === 'click'
     ? { ok: false, reason: 'not_receiving_pointer' }
     : { ...found, center, isCovered }
