@@ -187,6 +187,14 @@ test('a model is warned of notes that it sees listed and that are more than a da
     block,
     /^## Memory\n\n- \[A\]\(new\.md\) — About a\n- .*\n\n### Staleness Warnings\n\n- old\.md is 2d old — .*\n\n###/,
   )
+  for (let number = 0; number < 30; number++) {
+    notes.save({ ...note, filename: `${number}.md` })
+    utimesSync(join(dir, `${number}.md`), 1, 1)
+  }
+  assert.match(
+    notes.buildContextBlock(),
+    /Warnings\n\n- old\.md is 2d old.*\n(?:- \d+\.md .*\n){19}- 11 others are older still/,
+  )
 })
 
 const key = `sk-${'a1B2'.repeat(8)}`

@@ -28,6 +28,8 @@ const INDEX_FILE = 'MEMORY.md'
 /** File systems take no longer ones. */
 const MAX_FILENAME_BYTES = 255
 const MAX_INDEX_LINE_LENGTH = 150
+/** Each call of an agent's model pays for them. */
+const MAX_WARNINGS = 20
 const MAX_INDEX_LINES_READ = 200
 const MAX_TIMES_COUNTED = 5
 const DAY_MS = 86_400_000
@@ -173,10 +175,12 @@ export class StructuredMemory {
     const stale = this.list().filter(
       ({ filename, modifiedAt }) => this.#now() - modifiedAt > DAY_MS && index.includes(`(${filename})`),
     )
-    const warnings = stale.map(({ filename, modifiedAt }) => {
+    const warnings = stale.slice(0, MAX_WARNINGS).map(({ filename, modifiedAt }) => {
       const days = Math.round((this.#now() - modifiedAt) / DAY_MS)
       return `- ${filename} is ${days}d old — verify before acting on it`
     })
+    const others = stale.length - warnings.length // the newest came first
+    if (others > 0) warnings.push(`- ${others} others are older still — verify before acting on them`)
     const staleness = warnings.length > 0 ? `\n### Staleness Warnings\n\n${warnings.join('\n')}\n` : ''
     return `## Memory\n\n${index}\n${staleness}\n${VERIFY_BEFORE_ACTING}`
   }
