@@ -460,7 +460,7 @@ for (const { where, text, answer = text, prompt } of orders) {
   })
 }
 
-test('an answer may come as a list, in which the thoughts stand too', async (t) => {
+test('an answer may come as a list, in which the thoughts stand too, and a refusal in a field of its own', async (t) => {
   const { engine, outside } = await createTestEngine(t)
   const list = [{ type: 'thinking', thinking: [{ type: 'text', text: 'Hm 🤔' }] }]
   outside.on(
@@ -469,6 +469,8 @@ test('an answer may come as a list, in which the thoughts stand too', async (t) 
   )
   const answer = await engine.sendMessage({ tabId: 'tab', text: 'How many?' })
   assert.deepEqual(answer, { result: '<thinking>Hm 🤔</thinking>\n\nTwo roses.' })
+  outside.on(MODEL, chatDeltas([{ content: '', refusal: 'I will ' }, { refusal: 'not.' }]))
+  assert.deepEqual(await engine.sendMessage(ask('Why?')), { result: 'I will not.' })
 })
 
 test('an answer that comes whole is read like one that streams', async (t) => {

@@ -8,6 +8,7 @@ const isRefused = 'The service refused the request (HTTP 405). Check its address
 
 const failures: [error: Error, text: string][] = [
   [withStatus(503, 'overloaded'), isDown],
+  [new Error('Overloaded'), isDown],
   [withStatus(504, '504 <html><title>Gateway Time-out</title></html>'), isDown],
   [withStatus(522, '522 <!DOCTYPE html><title>Connection timed out</title>'), isDown],
   [withStatus(504, '504 status code (no body)'), isDown],

@@ -335,6 +335,8 @@ const MAX_MESSAGE_LENGTH = 300
 const NETWORK_FAILURE =
   /network|fetch failed|failed to fetch|connection|socket|timed out|timeout|enotfound|econnreset|econnrefused|eai_again/i
 const RATE_LIMIT = /rate limit|too many requests/i
+/** All that Anthropic says in the middle of an answer. */
+const OVERLOADED = /^overloaded$/i
 /** What stands before a service answers with a web page, or with nothing: it is slow or down, or no model is at that address. */
 const NO_REASON = /<!doctype html|<html|^\d{3} status code \(no body\)$/i
 const BAD_GENERATION = /json|orb specification|missing panel html|missing a manifest|manifest is incomplete/i
@@ -349,7 +351,7 @@ export function toFriendlyErrorMessage(error: unknown, { isGeneration = false } 
   if (status === 429 || RATE_LIMIT.test(message)) return 'Too many requests. Wait a moment and try again.'
   const isRefused = status !== undefined && status < 500 && NO_REASON.test(message)
   if (isRefused) return `The service refused the request (HTTP ${status}). Check its address.`
-  const isDown = status === 500 || status === 502 || status === 503
+  const isDown = status === 500 || status === 502 || status === 503 || OVERLOADED.test(message)
   if (isDown || (status && NO_REASON.test(message))) return 'AI service is temporarily unavailable. Try again.'
   if (NETWORK_FAILURE.test(message)) return 'No internet connection. Check your network.'
   if (isGeneration && (error instanceof SyntaxError || BAD_GENERATION.test(message))) {

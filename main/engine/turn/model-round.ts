@@ -64,7 +64,8 @@ export class ModelRound {
     }
     const reasoning = [delta.reasoning_content, delta.reasoning, delta.thinking].find((text) => isText(text) && text)
     if (isText(reasoning)) this.#takeReasoning(reasoning)
-    if (isText(delta.content) && delta.content) this.#takeContent(delta.content)
+    const said = delta.content || delta.refusal
+    if (isText(said) && said) this.#takeContent(said)
     if (Array.isArray(delta.tool_calls)) for (const sent of delta.tool_calls) this.#takeToolCall(sent)
   }
 
