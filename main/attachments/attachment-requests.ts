@@ -26,9 +26,14 @@ const CODING_CLIS = ['claude-code', 'codex', 'gemini-cli']
 /** A model makes them, with whatever program, and links to them in its answer. */
 const DOCUMENT = /\.(?:pdf|docx|xlsx|pptx|odt|ods|odp|csv|tsv|txt|md|png|jpe?g|gif|webp|mp3|wav|m4a|mp4|webm|mov)$/i
 
+/** What a coding CLI has edited. Scripts are missing: Windows runs a .js or .py that is opened. */
+const SOURCE =
+  /\.(?:tsx?|jsx|css|scss|less|vue|svelte|json|ya?ml|toml|xml|sql|graphql|proto|rs|go|java|kt|swift|cs?|cpp|h|hpp|log|diff|patch)$/i
+
 /** The system would run other kinds of files, and their links need not come from the user. */
 async function isOnlyShown(path: string): Promise<boolean> {
-  return DOCUMENT.test(await realpath(path).catch(() => ''))
+  const opened = await realpath(path).catch(() => '')
+  return DOCUMENT.test(opened) || SOURCE.test(opened)
 }
 
 type Dependencies = {

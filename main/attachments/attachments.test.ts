@@ -74,12 +74,13 @@ test('what was made for the user can be seen and opened for good', async () => {
   const link = join(folder, 'tarvio/videos/key.mp4')
   symlinkSync(addFile('key.mp4'), link)
   addFile('sales.xlsx')
+  addFile('cart.ts')
   const disguised = join(folder, 'sales.pdf')
   symlinkSync(program, disguised)
-  const paths = [film, '~/sales.xlsx', program, disguised, '~/none.pdf']
+  const paths = [film, '~/sales.xlsx', '~/cart.ts', program, disguised, '~/none.pdf']
   const answers = await Promise.all(paths.map((path) => ask('tarvio:open-file', path)))
   const refused = { ok: false, error: 'file-not-approved' }
-  assert.deepEqual(answers, [{ ok: true }, { ok: true }, refused, refused, refused])
+  assert.deepEqual(answers, [{ ok: true }, { ok: true }, { ok: true }, refused, refused, refused])
   assert.equal(await ask('dori:read-image-as-dataurl', link), null)
 })
 
