@@ -75,13 +75,20 @@ export class FileMemory {
 
   // ---- remembering; each answers the file name of the note
 
+  /** What is known word for word becomes the newest note: an agent that notes it in each run would soon see nothing else. */
   remember(text: string, tags?: string): string {
-    return this.#saveNew(text, {
+    const note: Omit<MemoryNote, 'filename'> = {
       name: nameFor(text) || 'Memory note',
       description: tags ? `Remembered note [${tags}]` : 'Remembered note',
       type: 'reference',
       content: text,
-    })
+    }
+    const known = this.list().find(
+      ({ filename, name }) => name === note.name && stripFrontmatter(this.read(filename) ?? '') === text.trim(),
+    )
+    if (!known) return this.#saveNew(text, note)
+    this.save({ ...note, filename: known.filename })
+    return known.filename
   }
 
   /** Always a new note, also when another has the name. */

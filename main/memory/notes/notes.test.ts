@@ -100,6 +100,7 @@ test('names lead to notes of the folder only', () => {
 test('what is remembered gets a file of its own; what is appended does not', () => {
   assert.equal(notes.remember('Likes Lisbon\nand trains', 'travel'), 'likes-lisbon-and-trains.md')
   assert.equal(notes.remember('Likes Lisbon and trains'), 'likes-lisbon-and-trains-2.md')
+  assert.equal(notes.remember('Likes Lisbon\nand trains'), 'likes-lisbon-and-trains.md')
   assert.equal(notes.remember('Памятка'), 'reference-memory.md')
   assert.equal(notes.remember('Memory'), 'memory-2.md') // some systems take memory.md for the index
 

@@ -19,12 +19,12 @@ test('an agent finds what it remembered, and forgotten facts are gone from the s
     await call('remember', { content, tags: 'work, ,bob' }),
     `Remembered in bob-meets-at-10-30.md: ${content}`,
   )
-  assert.match(await call('remember', { content }), /bob-meets-at-10-30-2\.md/)
+  assert.match(await call('remember', { content: `${content}!` }), /bob-meets-at-10-30-2\.md/)
   assert.match(await call('remember', { content: '!!!' }), /reference-memory\.md/)
   assert.equal(
     await call('recall', { query: ' MEETS' }),
     `## Structured Memory
-1. bob-meets-at-10-30-2.md | reference | score: 6\n${content}
+1. bob-meets-at-10-30-2.md | reference | score: 6\n${content}!
 
 2. bob-meets-at-10-30.md | reference | score: 6\n${content}`,
   )
