@@ -8,6 +8,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
 import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
+import { againWhenLimited } from './when-limited.ts'
 
 const PROXY_TIMEOUT_MS = 30_000
 const FAILED_CHECK_COUNTS_MS = 60_000
@@ -130,10 +131,19 @@ export class Pipedream {
   }
 
   /** Sends a request to a service with the user's access to it. Never rejects. */
-  async pipedreamProxyRequest({ appSlug, ...request }: PipedreamProxyRequest): Promise<PipedreamProxyResult> {
+  pipedreamProxyRequest(request: PipedreamProxyRequest): Promise<PipedreamProxyResult> {
+    const userId = this.#dependencies.getSignedInUserId()
+    return againWhenLimited(() => this.#sendProxyRequest(userId, request))
+  }
+
+  async #sendProxyRequest(
+    externalUserId: string | null,
+    { appSlug, ...request }: PipedreamProxyRequest,
+  ): Promise<PipedreamProxyResult> {
     const { worker, getSignedInUserId } = this.#dependencies
-    const externalUserId = getSignedInUserId()
-    if (!externalUserId) return { ok: false, status: 0, body: 'Nobody is signed in to Tarvio' }
+    if (!externalUserId || externalUserId !== getSignedInUserId()) {
+      return { ok: false, status: 0, body: 'Nobody is signed in to Tarvio' }
+    }
     const { url, method, body, headers } = request
     try {
       const answer = await worker.pipedreamRequest('/proxy', {

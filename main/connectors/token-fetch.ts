@@ -1,14 +1,12 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { findConnector } from '../../window-bridge/connector-catalog.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { tellingDoubt } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { CONNECTOR_PROVIDERS } from './connector-providers.ts'
+import { againWhenLimited } from './when-limited.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
-/** Google refuses some of ten mails that are asked for at once. */
-const PAUSES_WHEN_LIMITED_MS = [500, 1_500, 4_000]
 
 export type TokenFetchDependencies = {
   connectorManager: Pick<ConnectorManager, 'ensureFreshAccessToken' | 'refreshAccessToken'>
@@ -34,7 +32,7 @@ export async function fetchWithToken(
   if (!token) return null
   const address = requireProviderAddress(connectorId, url)
 
-  const send = async (accessToken: string, [pause, ...later] = PAUSES_WHEN_LIMITED_MS): Promise<Response> => {
+  const sendOnce = (accessToken: string) => {
     if (account !== getCurrentAccountId()) throw new Error(`${connectorName(connectorId)} is not connected in Tarvio.`)
     const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     const answer = fetch(outsideAddress(address), {
@@ -43,12 +41,9 @@ export async function fetchWithToken(
       headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
-    const response = await tellingDoubt(answer, connectorName(connectorId), method)
-    if (response.status !== 429 || pause === undefined) return response
-    await response.body?.cancel()
-    await delay(pause, undefined, { signal })
-    return send(accessToken, later)
+    return tellingDoubt(answer, connectorName(connectorId), method)
   }
+  const send = (accessToken: string) => againWhenLimited(() => sendOnce(accessToken), signal)
   const response = await send(token)
   const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId) : null
   const isRenewed = newToken !== null && newToken !== token
