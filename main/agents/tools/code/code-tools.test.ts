@@ -149,6 +149,17 @@ test('a tool that an agent writes is there from the next turn on, and one that d
   assert.ok(!JSON.stringify(told).includes('of my own'), 'a service would refuse the whole request')
 })
 
+test('a tool goes on working when a change of it does not', async (t) => {
+  const { agent, answers } = await createToolWriter(t, { 'count.js': 'module.exports = () => "12 roses"' })
+  agent.modelAnswers(
+    chat([{ name: 'refine_tool', args: { name: 'count', code: 'return }' } }]),
+    chat([{ name: 'count', args: {} }]),
+    chat(['Done.']),
+  )
+  await agent.runtime.run('Count better')
+  assert.deepEqual(answers(), ["Error: Updated code has a syntax error: Unexpected token '}'", '12 roses'])
+})
+
 /** An agent with these files among its tools. */
 async function createToolWriter(t: TestContext, files: Record<string, string>) {
   const { customTools, executors } = createTools()

@@ -57,10 +57,10 @@ export function createCodeTools({ processes, customTools }: Dependencies) {
       if (!existsSync(path)) return toolErrorResult(`Tool "${name}" not found. Use create_tool first.`)
       const { description = name, params: kept } = readToolHeader(await readToolFile(path))
       const text = formatToolFile({ name, description, params: kept, code: textOf(params['code']) })
-      writeFileAtomically(path, text)
       const { isFunction, error } = await customTools.load(path, text, setting)
       if (error !== undefined) return toolErrorResult(`Updated code has a syntax error: ${error}`)
       if (!isFunction) return toolErrorResult('Updated code did not export a function.')
+      writeFileAtomically(path, text)
       await setting.tools.refresh()
       return isOffered(name, setting) ? `Tool "${name}" refined and available now.` : refuseToOffer(name)
     }),
