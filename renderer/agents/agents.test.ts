@@ -129,6 +129,10 @@ test('the list turns to an agent that is to be edited, and back when something e
   list.getState().turnTo(2)
   list.getState().setPageSize(25)
   assert.deepEqual([shown().page, shown().rows.length], [1, 11])
+
+  list.getState().search('one of them')
+  list.getState().toggleDrawer('10') // which its editor has given another name
+  assert.partialDeepStrictEqual(shown().rows, [{ id: '10' }])
 })
 
 test('two presses start one run, and a run that fails can be started again', async () => {

@@ -60,7 +60,7 @@ function AgentsFrame() {
     return findDepartments(departments, [...company, ...divisions])
   }, [departments, divisions, owner])
   const folders = useMemo(() => makeFolders(agents, departments, departmentOf), [agents, departments, departmentOf])
-  const { pageSize, currentPage, turnedTo, ...filters } = useList(
+  const list = useList(
     useShallow(({ searchQuery, filterDept, pageSize, currentPage, turnedTo }) => ({
       searchQuery,
       filterDept,
@@ -72,8 +72,8 @@ function AgentsFrame() {
   if (!loading && agents.length === 0) {
     return <EmptyState icon={icons.quick} title="No agents" hint='Say "create an agent that..." in the main chat' />
   }
-  const matching = matchingAgents(agents, departmentOf, filters)
-  const { page, pageCount, rows } = pageOf(matching, { pageSize, currentPage, turnedTo })
+  const matching = matchingAgents(agents, departmentOf, list)
+  const { page, pageCount, rows } = pageOf(matching, list)
   return (
     <div className="agents">
       <ScrollArea className="agent-folders" axis="horizontal" hideBar role="group" aria-label="Departments">

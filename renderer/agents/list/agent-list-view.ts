@@ -11,7 +11,7 @@ type Place = Pick<DepartmentView, 'id' | 'name' | 'divisionName'>
 export type DepartmentOf = ReadonlyMap<string, Place>
 
 type Led = { managerId: string | null }
-type Filters = { searchQuery: string; filterDept: string }
+type Filters = { searchQuery: string; filterDept: string; turnedTo: string | null }
 type Paging = { pageSize: number; currentPage: number; turnedTo: string | null }
 
 /** By the agents' ids. */
@@ -40,13 +40,14 @@ export function makeFolders(agents: AgentStatusRow[], departments: DepartmentVie
 export function matchingAgents(
   agents: AgentStatusRow[],
   departmentOf: DepartmentOf,
-  { searchQuery, filterDept }: Filters,
+  { searchQuery, filterDept, turnedTo }: Filters,
 ): AgentStatusRow[] {
   const wanted = searchQuery.toLowerCase()
   return agents.filter(
     ({ id, name }) =>
-      name.toLowerCase().includes(wanted) &&
-      (filterDept === ALL_FOLDERS || filterValue(departmentOf.get(id)) === filterDept),
+      id === turnedTo ||
+      (name.toLowerCase().includes(wanted) &&
+        (filterDept === ALL_FOLDERS || filterValue(departmentOf.get(id)) === filterDept)),
   )
 }
 

@@ -17,7 +17,10 @@ type State = {
   pageSize: number
   /** From 1. A shorter list shows its last page. */
   currentPage: number
-  /** The page with this agent is shown, also when the agent comes later, until the user looks for something else. */
+  /**
+   * The page with this agent is shown, also when the agent comes later or gets another name or department, until the user looks
+   * for something else.
+   */
   turnedTo: string | null
   /** Whose drawer is open. */
   expandedAgent: string | null
@@ -68,7 +71,8 @@ export function createAgentList({ bridge, refreshAgents, now }: Dependencies) {
       chooseFolder: (filter) => look({ filterDept: filter === get().filterDept ? ALL_FOLDERS : filter }),
       setPageSize: (pageSize) => look({ pageSize }),
       turnTo: (currentPage) => set({ currentPage, turnedTo: null }),
-      toggleDrawer: (agentId) => set({ expandedAgent: agentId === get().expandedAgent ? null : agentId }),
+      toggleDrawer: (agentId) =>
+        set({ turnedTo: agentId, expandedAgent: agentId === get().expandedAgent ? null : agentId }),
       closeDrawer: () => set({ expandedAgent: null }),
       findAndOpen: (agentId) =>
         set({ searchQuery: '', filterDept: ALL_FOLDERS, turnedTo: agentId, expandedAgent: agentId }),

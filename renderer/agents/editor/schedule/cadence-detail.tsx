@@ -122,7 +122,7 @@ function CronField({ expression, onChange }: CronFieldProps) {
         spellCheck={false}
         value={typed ?? expression}
         error={isWrong ? 'Invalid cron expression' : null}
-        hint={next && `Next: ${next}`}
+        hint={next ? `Next: ${next}` : 'Nothing is scheduled yet.'}
         onChange={(event) => {
           setTyped(event.target.value)
           onChange(event.target.value)
