@@ -19,7 +19,6 @@ export const isUnsaved = ({ text, saved }: EditedText) => text !== saved
 export const textForFile = ({ text, hasCrLf }: EditedText) => (hasCrLf ? text.replaceAll('\n', '\r\n') : text)
 
 /** The file has changed on disk. What the user has typed stays. */
-export function rereadText(edited: EditedText | null, content: string): EditedText {
-  const read = editText(content)
+export function rereadText(edited: EditedText | null, read: EditedText): EditedText {
   return edited && isUnsaved(edited) ? { ...read, text: edited.text, isSaving: edited.isSaving } : read
 }

@@ -31,7 +31,7 @@ function openWorkspace(disk: Record<string, string | Uint8Array | null>) {
         name: path.slice(path.lastIndexOf('/') + 1),
         isDirectory: disk[path] === null,
         size: bytesOf(path).length,
-        modifiedAt: 1,
+        modifiedAt: bytesOf(path).length,
       }))
   const write = (_agent: string, path: string, content: string | Uint8Array | null) => {
     disk[path] = content
@@ -40,7 +40,7 @@ function openWorkspace(disk: Record<string, string | Uint8Array | null>) {
   const bridge: AgentFilesBridge = {
     agentFsListDir: (_agent, path) => answer(list(path)),
     agentFsReadFile: (_agent, path) =>
-      answer({ content: bytesOf(path).toString(), size: bytesOf(path).length, modifiedAt: 1 }),
+      answer({ content: bytesOf(path).toString(), size: bytesOf(path).length, modifiedAt: bytesOf(path).length }),
     agentFsReadFileBase64: () => answer(null),
     agentFsWriteFile: write,
     agentFsWriteFileBytes: write,
@@ -101,6 +101,22 @@ test('the open file stays open when its folder gets another name, and a look tha
   t.mock.timers.tick(5_000)
   await settled()
   assert.equal(useWorkspace.getState(), seen)
+  end()
+})
+
+test('the user sees what the agent adds to the file that is open, and saves it along', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  const { disk, useWorkspace, open } = openWorkspace({ 'playbook.md': 'one' })
+  const { follow, edit, save } = useWorkspace.getState()
+  const end = follow()
+  await open('playbook.md')
+  disk['playbook.md'] = 'one\ntwo'
+  t.mock.timers.tick(5_000)
+  await settled()
+  const { preview } = useWorkspace.getState()
+  edit(`${preview.state === 'text' && preview.edited.text}\nthree`)
+  await save()
+  assert.equal(disk['playbook.md'], 'one\ntwo\nthree')
   end()
 })
 

@@ -14,7 +14,7 @@ import type {
 import { errorMessage, type Result } from '../../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../../window-bridge/tarvio-bridge.ts'
 import { encodingOf } from '../../../../window-bridge/text-encoding.ts'
-import { type EditedText, rereadText, textForFile } from '../edited-text.ts'
+import { type EditedText, editText, rereadText, textForFile } from '../edited-text.ts'
 import { extOf, isBinaryExt, isImageExt, parentOf, sortEntries } from '../file-kinds.ts'
 
 const REFRESH_DEBOUNCE_MS = 200
@@ -116,7 +116,7 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
       )
       if (get().selection !== selection) return
       if (!read.ok) return set({ error: read.error })
-      set({ edited: rereadText(get().edited, read.content), contentTruncated: read.truncated })
+      set({ edited: rereadText(get().edited, editText(read.content)), contentTruncated: read.truncated })
     }
 
     async function refresh(changes: ChannelFileChange[]) {

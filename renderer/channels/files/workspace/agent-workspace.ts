@@ -6,7 +6,7 @@ import { create } from 'zustand'
 import type { AgentFsEntry } from '../../../../window-bridge/agent-files.ts'
 import type { AgentFilesBridge } from '../../../../window-bridge/agent-files-bridge.ts'
 import { errorMessage, settle } from '../../../../window-bridge/result.ts'
-import { type EditedText, editText, textForFile } from '../edited-text.ts'
+import { type EditedText, editText, rereadText, textForFile } from '../edited-text.ts'
 import {
   basenameOf,
   extOf,
@@ -29,7 +29,7 @@ type Preview =
   | { state: 'none' | 'loading' | 'unavailable' }
   | { state: 'image'; url: string }
   /** Without `isWhole`, something of the file would be lost if the text were written back. */
-  | { state: 'text'; edited: EditedText; isWhole: boolean }
+  | { state: 'text'; edited: EditedText; isWhole: boolean; modifiedAt: number }
 
 export type AgentWorkspaceState = {
   /** By folder. Missing until it is listed. */
@@ -70,6 +70,21 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
       const listing = sortEntries(shown)
       const { listings } = get()
       if (!isSameListing(listings[path], listing)) set({ listings: { ...listings, [path]: listing } })
+      await followOpenFile(path, listing)
+    }
+
+    /** The agent works on it, too. A text from before would be saved over what it has added. */
+    async function followOpenFile(folder: string, listing: AgentFsEntry[]) {
+      const { selection, preview } = get()
+      if (preview.state !== 'text' || !selection || parentOf(selection.path) !== folder) return
+      const entry = listing.find(({ name }) => name === basenameOf(selection.path))
+      if (!entry || entry.modifiedAt === preview.modifiedAt) return
+      const turn = opened
+      const read = await readText(selection.path)
+      const current = get().preview
+      if (turn !== opened || read.state !== 'text' || current.state !== 'text') return
+      if (current.edited.saved !== preview.edited.saved) return // the user has saved it meanwhile
+      set({ preview: { ...read, edited: rereadText(current.edited, read.edited) } })
     }
 
     async function expand(...paths: string[]) {
@@ -102,8 +117,9 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
     async function readText(path: string): Promise<Preview> {
       const read = await settle(bridge.agentFsReadFile(agentId, path))
       if (!read.ok || !read.value) return { state: 'unavailable' }
-      const { content, size } = read.value
-      return { state: 'text', edited: editText(content), isWhole: new TextEncoder().encode(content).length === size }
+      const { content, size, modifiedAt } = read.value
+      const isWhole = new TextEncoder().encode(content).length === size
+      return { state: 'text', edited: editText(content), isWhole, modifiedAt }
     }
 
     async function write(path: string, content: string | Uint8Array): Promise<boolean> {
