@@ -367,6 +367,17 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
   ])
 })
 
+test('an earlier agent for whom nobody had chosen tools reaches the connected services, and no other', async (t) => {
+  const office = createTestManager(t, () => ({}))
+  const store = (id: string, ...allow: string[]) =>
+    office.store({ id, tools: { allow: ['notify_user', 'message_main', ...allow], deny: [], requireApproval: [] } })
+  store('ann')
+  store('bob', 'db_query')
+  await office.manager.loadAll()
+  const has = (id: string) => office.manager.getAgentConfig(id)!.tools.allow.includes('connector_api')
+  assert.deepEqual(['ann', 'bob'].map(has), [true, false])
+})
+
 test('only what changes is written at a start; damaged folders, copies and strange ids do no harm', async (t) => {
   const office = createTestManager(t, () => ({}))
   office.store({ id: 'ann', tools: JSON.parse('{ "allow": "file_read" }') })

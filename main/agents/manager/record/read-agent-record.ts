@@ -3,7 +3,7 @@
 import { oneLine } from '../../../../window-bridge/one-line.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../../agent-config.ts'
-import { defaultAgentPermissions } from '../../agent-permissions.ts'
+import { defaultAgentPermissions, defaultAgentTools } from '../../agent-permissions.ts'
 import {
   createBudget,
   createCronTriggers,
@@ -54,6 +54,14 @@ function fillMissingFields(config: AgentConfig, { generalSectionId, position, no
   config.budget = fillBudget(budget, now)
   config.tools = fillTools(tools)
   config.permissions ??= defaultAgentPermissions(config.agentRole ?? '', config.isManager, config.role)
+  config.tools.allow = withServices(config)
+}
+
+/** Agents for whom nobody had chosen any tools were once kept from the services that the user has connected. */
+function withServices({ tools: { allow }, isManager, agentRole, permissions }: AgentConfig): string[] {
+  const usual = defaultAgentTools(isManager === true, agentRole === 'ceo', [], permissions)
+  const others = new Set(usual).symmetricDifference(new Set(allow))
+  return others.size === 1 && others.has('connector_api') ? usual : allow
 }
 
 /** A count that is no number would rest the agent for good, or let it use what it likes. */

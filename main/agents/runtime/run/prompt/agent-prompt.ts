@@ -148,7 +148,7 @@ ${toolNames.length > 0 ? NO_OTHER_TOOLS : NO_TOOLS}
 
 ${CAPABILITIES}
 
-${this.#try('connected services', () => buildConnectedServicesSection(services.listConnectedConnectors()))}
+${toolNames.includes('pipedream_api') ? this.#try('connected services', () => buildConnectedServicesSection(services.listConnectedConnectors())) : ''}
 
 ## Communication
 Agents in your group: ${this.#listGroup()}
