@@ -5,7 +5,7 @@ export type ChatBridge = ReturnType<typeof createChatBridge>
 
 export function createChatBridge({ request, packingRequest, subscription }: BridgeTransport) {
   const createSession = request('tarvio:create-session', 1)
-  const deleteSession = request('tarvio:delete-session', 1)
+  const closeTab = request('tarvio:close-tab', 1)
   const promptRecord = (tabId: string, requestId: string, options: PromptOptions): PromptRequest => ({
     tabId,
     requestId,
@@ -25,8 +25,8 @@ export function createChatBridge({ request, packingRequest, subscription }: Brid
     retry: packingRequest('tarvio:retry', promptRecord),
     status: request('tarvio:status', 0),
     tabHealth: request('tarvio:tab-health', 0),
-    closeTab: request('tarvio:close-tab', 1),
-    deleteSession,
+    closeTab,
+    deleteSession: request('tarvio:delete-session', 1),
     restoreSession: packingRequest('tarvio:restore-session', (tabId: string, sessionId: string) => ({
       tabId,
       sessionId,
@@ -38,9 +38,9 @@ export function createChatBridge({ request, packingRequest, subscription }: Brid
     initSession(tabId: string): void {
       withoutWaiting(createSession(tabId))
     },
-    /** The new session is made even when the old one could not be deleted. */
+    /** Of the coding CLIs, too. The new session is made even when the old one could not be deleted. */
     resetTabSession(tabId: string): void {
-      withoutWaiting(deleteSession(tabId).finally(() => createSession(tabId)))
+      withoutWaiting(closeTab(tabId).finally(() => createSession(tabId)))
     },
     listSessions: request('tarvio:list-sessions', 1),
     loadSession: packingRequest('tarvio:load-session', (sessionId: string, projectPath?: string) => ({

@@ -39,7 +39,7 @@ const sent: { rule: string; call: () => unknown; sends: unknown[][] }[] = [
     rule: 'a tab gets its new session also when the old one could not be deleted',
     call: () => tarvio.resetTabSession('tab'),
     sends: [
-      ['tarvio:delete-session', 'tab'],
+      ['tarvio:close-tab', 'tab'],
       ['tarvio:create-session', 'tab'],
     ],
   },
