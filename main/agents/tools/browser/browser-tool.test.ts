@@ -40,7 +40,9 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
     },
   )
   let isStopped = false
+  let hasPage = true
   const browser = {
+    getBrowserSessionInfo: () => (hasPage ? {} : null),
     getSession() {
       if (isStopped) throw new Error('The browser was closed.')
       return session
@@ -66,6 +68,8 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
   assert.partialDeepStrictEqual(outcomes.at(-1), { action: { type: 'back' }, success: false, error: 'nowhere to go' })
   assert.equal(textOf(await browse_web({ action: 'get_state' }, setting)), 'Error: Unknown action: get_state')
   assert.equal(textOf(await browse_web({ action: 'close' }, setting)), 'Browser closed.')
+  hasPage = false // there a script could lead to a shop and buy, unasked
+  assert.match(textOf(await browse_web({ action: 'evaluate', script: '1' }, setting)), /^Error: No browser session/)
 
   embedded = {
     success: true,
@@ -94,6 +98,7 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
 
 test('an agent opens the files of its own folders, and no others', async (t) => {
   const { folder, setting, textOf } = createTestSetting(t)
+  Object.assign(setting.parts, { browser: { getBrowserSessionInfo: () => null } })
   const { browse_web } = createBrowserTool({
     embeddedBrowserManager: {
       createBrowser: async () => ({}) as never,

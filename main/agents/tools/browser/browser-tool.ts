@@ -83,10 +83,13 @@ export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies)
       const { browser, agent } = setting.parts
       const action = textOf(params['action'])
       if (!mayBrowse(textOf(params['url']), agent, log)) return toolErrorResult('Path traversal denied')
-      const answer = await browseEmbedded(embeddedBrowserManager, agent.config, action, params).catch((error) => {
-        log(`"${agent.config.name}" browses in a Chrome of its own: ${errorMessage(error)}`)
-        return null
-      })
+      const hasOwnPage = browser.getBrowserSessionInfo() !== null
+      const answer = await browseEmbedded(embeddedBrowserManager, agent.config, action, params, hasOwnPage).catch(
+        (error) => {
+          log(`"${agent.config.name}" browses in a Chrome of its own: ${errorMessage(error)}`)
+          return null
+        },
+      )
       if (answer) return answer
       if (action === 'close') {
         await browser.closeSession()
@@ -98,19 +101,24 @@ export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies)
   } satisfies AgentToolExecutors
 }
 
-/** null when the agent has no such browser. */
+/**
+ * null when the agent has no such browser and works in its own. It gets there only where this one can't be opened: nobody is asked
+ * there before it buys.
+ */
 async function browseEmbedded(
   browsers: Dependencies['embeddedBrowserManager'],
   { id, name }: { id: string; name: string },
   action: string,
   params: Params,
+  hasOwnPage: boolean,
 ): Promise<AgentToolResult | null> {
   if (OPENING_ACTIONS.includes(action)) await browsers.createBrowser(id, name)
   const translated = EMBEDDED_ACTIONS[action]?.(params)
   const result = await browsers.executeToolAction(id, name, translated?.action ?? action, translated?.params ?? params)
   const { success, error, reason, suggested_recovery: steps = [], recovery_hint: hint } = result
   if (success) return { content: describeResult(result) }
-  if (!error || error.includes('No browser session')) return null
+  const isOpening = OPENING_ACTIONS.includes(action)
+  if (!error || (error.includes('No browser session') && (isOpening || hasOwnPage))) return null
   const lines = [
     `${recentActions(result)}${reason ? `${reason}: ` : ''}${error}`,
     steps.length > 0 && `Suggested next steps: ${steps.join(', ')}`,
@@ -121,7 +129,7 @@ async function browseEmbedded(
 
 /** The browser's errors name the tools of the coding CLIs. Here, these are actions. */
 function nameActions(error: string): string {
-  return error.replaceAll('eb_eval', 'evaluate').replace(/\beb_(?=[a-z])/g, '')
+  return error.replaceAll('eb_eval', 'evaluate').replace(/\b(?:eb|browser)_(?=[a-z])/g, '')
 }
 
 async function browse(type: string, params: Params, browser: OwnBrowser): Promise<AgentToolResult> {
