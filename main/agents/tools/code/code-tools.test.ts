@@ -39,6 +39,10 @@ const codes: [code: string, answer: string | RegExp, timeout?: number][] = [
   ['return process.getBuiltinModule("child_process").execSync("ls")', /^Error: Error: Access .* restricted/],
   ['return process.getBuiltinModule("node:sqlite")', '(no return value)'],
   ['return process.getBuiltinModule("net").connect("/run/user/1000/bus")', /^Error: Error: Access .* restricted/],
+  [
+    'new process.stdout._handle.constructor(0).connect({}, "/run/user/1000/bus")',
+    /^Error: Error: Access .* restricted/,
+  ],
   ['process.kill(process.ppid, 0)', /^Error: Error: .*not a function/],
 ]
 

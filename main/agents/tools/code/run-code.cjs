@@ -5,7 +5,6 @@
 const { Console } = require('node:console')
 const { readFileSync } = require('node:fs')
 const { createRequire } = require('node:module')
-const { Socket } = require('node:net')
 const vm = require('node:vm')
 
 const LOAD_TIMEOUT_MS = 2_000
@@ -29,20 +28,16 @@ refuseLocalSockets()
 process.on('uncaughtException', (error) => answer({ crash: describe(error) }))
 void (request.kind === 'code' ? runCode(request.code) : runTool(request)).then(answer)
 
-/** Behind them are programs that do what they are told, such as the user's session, and the memories of all agents. */
+/**
+ * Behind them are programs that do what they are told, such as the user's session, and the memories of all agents. All that Node
+ * does before it asks the system could be changed or tricked by the code.
+ */
 function refuseLocalSockets() {
-  const { connect } = Socket.prototype
-  /** @param {unknown} place @returns {boolean} */
-  const isLocal = (place) => {
-    if (Array.isArray(place)) return isLocal(place[0]) // as Node itself calls it
-    if (typeof place === 'string') return !(Number(place) >= 0)
-    return typeof place === 'object' && place !== null && Boolean(Reflect.get(place, 'path'))
+  const pipe = Reflect.get(process.stdout, '_handle') // of the same kind as each local socket
+  const refuse = () => {
+    throw new Error('Access to local sockets has been restricted')
   }
-  /** @param {unknown[]} args */
-  Socket.prototype.connect = function (...args) {
-    if (isLocal(args[0])) throw new Error('Access to local sockets has been restricted')
-    return Reflect.apply(connect, this, args)
-  }
+  Object.assign(pipe.constructor.prototype, { connect: refuse, bind: refuse })
 }
 
 /** @param {string} code */
