@@ -48,6 +48,8 @@ export async function askToDeleteAgent(
   })
 }
 
+const ALWAYS_GRANTED = ['notify_user', 'message_main']
+
 /** The names of tools in the record of a planned agent. */
 export function defaultAgentTools(
   isManager: boolean,
@@ -56,12 +58,12 @@ export function defaultAgentTools(
   permissions: AgentPermissions,
 ): string[] {
   const chosen = requested.filter(Boolean)
+  const hasOthers = chosen.some((name) => !ALWAYS_GRANTED.includes(name))
   return [
     ...new Set([
       ...chosen,
-      ...(chosen.length === 0 ? ['connector_api'] : []), // its prompt names the services that the user has connected
-      'notify_user',
-      'message_main',
+      ...(hasOthers ? [] : ['connector_api']), // its prompt names the services that the user has connected
+      ...ALWAYS_GRANTED,
       ...(permissions.canAccessBrowser ? ['network_fetch'] : []),
       ...(permissions.canAccessFilesystem ? ['file_read', 'file_write'] : []),
       ...(permissions.canSpawnAgents || isManager || isCeo ? ['message_agent', 'delegate_to_agent'] : []),

@@ -73,8 +73,13 @@ test('a request is completed, or all that is wrong with it is told at once', () 
   assert.partialDeepStrictEqual(cfo, {
     plan: { isManager: true, permissions: { canAccessBrowser: true, canSpawnAgents: true, canDeleteAgents: false } },
   })
-  const secretary = planAgentCreation({ name: 'Sam', role: 'Looks after my mail' })
-  assert.partialDeepStrictEqual(secretary, { plan: { tools: ['connector_api', 'notify_user', 'message_main'] } })
+  const toolsWith = (...tools: string[]) => {
+    const answer = planAgentCreation({ name: 'Sam', role: 'Looks after my mail', tools })
+    return answer.ok && answer.plan.tools
+  }
+  assert.deepEqual(toolsWith(), ['connector_api', 'notify_user', 'message_main'])
+  assert.deepEqual(toolsWith('notify_user'), ['notify_user', 'connector_api', 'message_main'])
+  assert.deepEqual(toolsWith('db_query'), ['db_query', 'notify_user', 'message_main'])
   const adapterType = 'claude' as AgentAdapterType // as models write it
   assert.deepEqual(planAgentCreation({ role: 'x', schedule: 'now and then', budgetPerDay: 0, adapterType }), {
     ok: false,
