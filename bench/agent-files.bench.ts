@@ -57,7 +57,7 @@ function createAgent(agentDir: string) {
 }
 
 async function measureDeletion(root: string): Promise<Figure> {
-  const agentFiles = new AgentFiles({ locateAgentsFolder: () => root, log: console.error })
+  const agentFiles = new AgentFiles({ locateAgentsFolder: () => root, onChange() {}, log: console.error })
   const profile = join(root, 'mia/browser-profile')
   mkdirSync(profile, { recursive: true })
   for (let index = 0; index < FILES_OF_BROWSER; index++) writeFileSync(join(profile, `${index}`), '')

@@ -2,6 +2,7 @@
 import { homedir } from 'node:os'
 import { answerAgentFileRequests } from '../agents/files/agent-file-requests.ts'
 import { AgentFiles } from '../agents/files/agent-files.ts'
+import { followEditedNote } from '../agents/files/edited-notes.ts'
 import { AgentManager } from '../agents/manager/agent-manager.ts'
 import { answerAgentRequests } from '../agents/manager/data/agent-requests.ts'
 import { AgentSprites } from '../agents/manager/data/agent-sprites.ts'
@@ -91,7 +92,12 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     agentSkillStore,
     guardedSkillWrites: new GuardedSkillWrites({ agentSkillStore, now }),
     skillSelfMaintenance: new SkillSelfMaintenance({ agentSkillStore, now }),
-    agentFiles: new AgentFiles({ locateAgentsFolder, log: (message) => frame.log('agent-fs', message) }),
+    agentFiles: new AgentFiles({
+      locateAgentsFolder,
+      onChange: (agentId, path) =>
+        followEditedNote(agentId, path, { ...dependencies, agentManager, locateAgentsFolder, now }),
+      log: (message) => frame.log('agent-fs', message),
+    }),
     runBriefs: new RunBriefs({ ...models, now }),
     mainProcessToolServer: new MainProcessToolServer({ folder: accounts.getTarvioHome(), log }),
     ...createMacPower({ ...dependencies, frame, agentManager }),

@@ -22,7 +22,7 @@ beforeEach(() => {
   mkdirSync(join(root, 'mia'))
   mkdirSync(join(root, 'leo'))
   writeFileSync(join(root, 'leo/plan.md'), 'of another agent')
-  files = new AgentFiles({ locateAgentsFolder: () => root, log: (line) => log.push(line) })
+  files = new AgentFiles({ locateAgentsFolder: () => root, onChange() {}, log: (line) => log.push(line) })
 })
 afterEach(() => rmSync(root, { recursive: true }))
 

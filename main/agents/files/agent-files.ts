@@ -20,6 +20,8 @@ type Success = { success: boolean }
 type Dependencies = {
   /** Of the account that is signed in now. */
   locateAgentsFolder: () => string
+  /** A file or folder was written, deleted or moved. */
+  onChange: (agentId: string, path: string) => void
   log: (message: string) => void
 }
 
@@ -132,8 +134,18 @@ export class AgentFiles {
     if (paths.some((path) => this.#locate(agentId, path) === this.#locate(agentId, ''))) return Promise.resolve(failed)
     return this.#work(agentId, paths, failed, async (...located) => {
       await change(...located)
+      for (const path of paths) this.#tellChange(agentId, path)
       return { success: true }
     })
+  }
+
+  /** The change was made, whatever follows from it. */
+  #tellChange(agentId: string, path: string) {
+    try {
+      this.#dependencies.onChange(agentId, path)
+    } catch (error) {
+      this.#dependencies.log(`what follows from a change of ${path} failed: ${errorMessage(error)}`)
+    }
   }
 
   #work<Answer>(

@@ -43,6 +43,11 @@ export class FileMemory {
     this.#notes.delete(filename)
   }
 
+  /** Somebody has changed or removed its file. */
+  noteEdited(filename: string): void {
+    this.#notes.noteEdited(filename)
+  }
+
   read(filename: string): string | null {
     return this.#notes.read(filename)
   }

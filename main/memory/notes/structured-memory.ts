@@ -81,6 +81,16 @@ export class StructuredMemory {
     this.#memorySync.noteDeleted(this.#dir, filename)
   }
 
+  /** Somebody has changed or removed its file. */
+  noteEdited(filename: string): void {
+    if (this.#locateNote(filename)?.file) {
+      const header = this.#readNote(filename)?.header
+      const note = header && { ...header, content: stripFrontmatter(this.read(filename) ?? '') }
+      this.#rewriteIndex(filename, note && indexLine(note))
+      if (note) this.#memorySync.noteSaved(this.#dir, note)
+    } else this.delete(filename)
+  }
+
   /** The whole text; null when there is no such note. */
   read(filename: string): string | null {
     const found = this.#locate(filename)

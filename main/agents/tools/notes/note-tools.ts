@@ -1,10 +1,10 @@
 /** What an agent writes down for its own later runs: topics by file name, single facts, its goal and its lessons. */
-import { basename } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { dropRunAt, LEDGER_KEYS } from '../../../memory/agents/index.ts'
 import type { MemoryNoteType } from '../../../memory/index.ts'
+import { forgetMirrors, mirrorKeys } from '../../note-mirrors.ts'
 import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
@@ -44,7 +44,7 @@ export function createNoteTools() {
         type: params['type'] as MemoryNoteType,
         content: contentOf(params['content']),
       })
-      forgetMirrors(filename, setting) // they would go on telling the earlier text
+      forgetMirrorsOf(filename, setting) // they would go on telling the earlier text
       return `Saved memory topic ${filename}.`
     }),
 
@@ -52,7 +52,7 @@ export function createNoteTools() {
       const { notes } = setting.parts.stores
       const filename = textOf(params['filename'])
       if (!notes.isNoteName(filename)) return refuseName(filename)
-      forgetMirrors(filename, setting)
+      forgetMirrorsOf(filename, setting)
       notes.delete(filename)
       return `Deleted memory topic ${filename}.`
     }),
@@ -83,7 +83,7 @@ export function createNoteTools() {
       const filename = memoryId.trim()
       const note = notes.list().find((one) => one.filename === filename)
       const text = notes.readMemoryFile(filename)?.content ?? ''
-      if (notes.read(filename) !== null) forgetMirrors(filename, setting)
+      if (notes.read(filename) !== null) forgetMirrorsOf(filename, setting)
       const { deleted } = notes.forget(filename)
       if (!deleted) return toolErrorResult('Could not delete memory. The target was not found.')
       if (note) dropRunAt(note.modifiedAt, agent.config.id, notes, openMemories(setting.parts))
@@ -148,14 +148,7 @@ function tellLeftovers(text: string, setting: ToolSetting): string[] {
 }
 
 /** A deleted note goes after them: once it is gone, nobody could ask for this any more. */
-function forgetMirrors(filename: string, { parts }: ToolSetting): void {
+function forgetMirrorsOf(filename: string, { parts }: ToolSetting): void {
   const memories = filename.endsWith('.md') && openMemories(parts)
-  if (!memories) return
-  for (const key of mirrorKeys(filename)) memories.delete('agent', parts.agent.config.id, key)
-}
-
-/** The second is of the notes that were there before the memories were. */
-function mirrorKeys(filename: string): [string, string] {
-  const name = basename(filename, '.md')
-  return [`remember:${name}`, `memory:${name}`]
+  if (memories) forgetMirrors(filename, parts.agent.config.id, memories)
 }
