@@ -186,7 +186,8 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         attemptQuietly(async () => {
           const channel = get().channels.find(({ id }) => id === channelId)
           // The main process keeps them there, without a word.
-          if (channel?.seedKind === 'main') throw new Error(`Channel ${channelId} is protected (remove-from-main)`)
+          if (channel?.seedKind === 'main')
+            throw new Error('Every agent of the organization stays in its main channel.')
           await bridge.channelsRemoveMember(channelId, agentId)
           const members = get().membersByChannel[channelId] ?? []
           change(

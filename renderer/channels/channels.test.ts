@@ -238,7 +238,7 @@ test('the list of channels holds what is stored, whoever has changed it', async 
   await channels.getState().loadMembers('main')
   await removeMember('main', 'ada')
   assert.equal(channels.getState().membersByChannel.main?.length, 1)
-  assert.match(channels.getState().error ?? '', /protected/)
+  assert.match(channels.getState().error ?? '', /stays in its main channel/)
 })
 
 const sessions = create(() => ({

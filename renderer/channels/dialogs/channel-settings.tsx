@@ -34,7 +34,7 @@ function Settings({ channel }: { channel: Channel }) {
       title="Channel settings"
       onClose={closeSettingsModal}
       onBackdropClick={closeSettingsModal}
-      onEscape={() => {}} // the dashboard below would take it
+      onEscape={closeSettingsModal}
       footer={
         <>
           <DeleteChannel channel={channel} />
@@ -51,7 +51,12 @@ function Settings({ channel }: { channel: Channel }) {
       }
     >
       <div className="channel-dialog">
-        <ChannelFields name={name} topic={topic} onName={setName} onTopic={setTopic} />
+        <ChannelFields
+          name={name}
+          topic={topic}
+          onName={channel.seedKind === 'division' ? undefined : setName}
+          onTopic={setTopic}
+        />
         <section>
           <h3>Icon</h3>
           <ChannelIconPicker value={icon} onChange={setIcon} />

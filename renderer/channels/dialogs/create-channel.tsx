@@ -23,7 +23,7 @@ export function CreateChannelModal() {
       title="Create channel"
       onClose={closeCreateModal}
       onBackdropClick={closeCreateModal}
-      onEscape={() => {}} // the dashboard below would take it
+      onEscape={closeCreateModal}
       footer={
         <>
           <Button onClick={closeCreateModal}>Cancel</Button>
@@ -60,7 +60,8 @@ export function CreateChannelModal() {
 type ChannelFieldsProps = {
   name: string
   topic: string
-  onName: (name: string) => void
+  /** Left out for the channel of a division, which has the name of the division. */
+  onName?: ((name: string) => void) | undefined
   onTopic: (topic: string) => void
 }
 
@@ -72,7 +73,9 @@ export function ChannelFields({ name, topic, onName, onTopic }: ChannelFieldsPro
         placeholder="e.g. general"
         value={name}
         autoFocus
-        onChange={(event) => onName(event.target.value)}
+        disabled={!onName}
+        hint={!onName && 'This is the name of its division, which you change on the Org Chart.'}
+        onChange={(event) => onName?.(event.target.value)}
       />
       <Field
         label="Topic (optional)"

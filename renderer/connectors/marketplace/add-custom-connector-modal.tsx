@@ -32,6 +32,7 @@ export function AddCustomConnectorModal({ onClose, onAdded }: { onClose: () => v
       subtitle="Connect to any MCP server to add its tools to all Tarvio models."
       backdrop="blur"
       onBackdropClick={onClose}
+      onEscape={onClose}
       footer={
         <>
           <Button onClick={onClose}>Cancel</Button>

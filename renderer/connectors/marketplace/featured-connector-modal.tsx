@@ -36,6 +36,7 @@ export function FeaturedConnectorModal({ featured, onClose, onAdded }: ModalProp
       subtitle={description}
       backdrop="blur"
       onBackdropClick={onClose}
+      onEscape={onClose}
       footer={
         <>
           <Button onClick={onClose}>Cancel</Button>

@@ -26,6 +26,7 @@ export function GeminiSetupModal({ open, onClose }: GeminiSetupModalProps) {
       width={hasFailed ? 560 : 440}
       backdrop="blur"
       onBackdropClick={isDone ? onClose : undefined}
+      onEscape={() => isDone && onClose()}
       icon={<GeminiLogoMark size={18} />}
       title="Set up Gemini"
       subtitle="Gemini needs MCP enabled to use Tarvio's tools — we'll do that for you now."
