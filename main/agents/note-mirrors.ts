@@ -10,6 +10,12 @@ export function mirrorKeys(filename: string): [string, string] {
   return [`remember:${name}`, `memory:${name}`]
 }
 
+/** null for any other memory. */
+export function noteOfMirror(key: string): string | null {
+  const name = /^(?:remember|memory):(.+)$/.exec(key)?.[1]
+  return name ? `${name}.md` : null
+}
+
 /** Without a name, those of all its notes. */
 export function forgetMirrors(filename: string, agentId: string, memories: MemoryService): void {
   const keys = mirrorKeys(filename)

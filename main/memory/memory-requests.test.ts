@@ -19,6 +19,7 @@ function createPage(t: TestContext) {
     mainChatMemory: { importMainChatMemoryText: unasked, writeUserMemory: unasked, searchUserMemory: unasked },
     lintUserMemories: unasked,
     synthesizeCrossRefs: unasked,
+    editedNotes: { followMemory() {} },
   })
   const ask = (channel: string, payload?: unknown) =>
     calls.request({} as AppWindow, `tarvio:memory-${channel}`, [payload])

@@ -36,6 +36,8 @@ type Dependencies = {
   mainChatMemory: MainChatMemory
   lintUserMemories: (memories: MemoryService) => Promise<MemoryLintReport>
   synthesizeCrossRefs: (memories: MemoryService) => Promise<CrossRefReport>
+  /** Some memories are also notes of an agent. */
+  editedNotes: { followMemory(memory: MemoryEntry): void }
 }
 
 type Answer<Channel extends keyof MemoryRequests> = (
@@ -44,7 +46,7 @@ type Answer<Channel extends keyof MemoryRequests> = (
 ) => ReturnType<MemoryRequests[Channel]>
 
 export function answerMemoryRequests(answer: AnswerRequest, dependencies: Dependencies): void {
-  const { organisationMemories, mainChatMemory, lintUserMemories, synthesizeCrossRefs } = dependencies
+  const { organisationMemories, mainChatMemory, lintUserMemories, synthesizeCrossRefs, editedNotes } = dependencies
   answer('dori:import-memory-text', (text) => mainChatMemory.importMainChatMemoryText(text))
   answer('dori:memory-write', (key, value) => {
     mainChatMemory.writeUserMemory(key, value)
@@ -55,7 +57,11 @@ export function answerMemoryRequests(answer: AnswerRequest, dependencies: Depend
   answer('tarvio:memory-graph', (options) => packMemoryGraph(organisationMemories.memoryService, options))
   answer('tarvio:memory-graph-node', (memory) => memoryGraphNode(organisationMemories, memory))
   answer('tarvio:memory-create-frontier', (page) => memoryCreateFrontier(organisationMemories, page))
-  answer('tarvio:memory-update', (memory) => memoryUpdate(organisationMemories, memory))
+  answer('tarvio:memory-update', (memory) => {
+    const updated = memoryUpdate(organisationMemories, memory)
+    editedNotes.followMemory(updated)
+    return updated
+  })
   answer('tarvio:memory-staging-list', (which) => memoryStagingList(organisationMemories, which))
   answer('tarvio:memory-lint', () => lintUserMemories(organisationMemories.memoryService))
   answer('tarvio:memory-synthesize-crossrefs', () => synthesizeCrossRefs(organisationMemories.memoryService))
@@ -84,7 +90,10 @@ const memoryCreateFrontier: Answer<'tarvio:memory-create-frontier'> = ({ memoryS
   return { key, scope, scopeId, created: true, entry }
 }
 
-const memoryUpdate: Answer<'tarvio:memory-update'> = ({ memoryService }, memory) => {
+function memoryUpdate(
+  { memoryService }: OrganisationMemories,
+  memory: Parameters<MemoryRequests['tarvio:memory-update']>[0],
+): MemoryEntry {
   if (!isMemoryName(memory)) throw new Error('tarvio:memory-update requires {scope, scopeId, key, value, tags?}')
   const { scope, scopeId, key, value, tags } = memory
   if (!isText(value)) throw new Error('tarvio:memory-update requires a string value')

@@ -2,7 +2,7 @@
 import { homedir } from 'node:os'
 import { answerAgentFileRequests } from '../agents/files/agent-file-requests.ts'
 import { AgentFiles } from '../agents/files/agent-files.ts'
-import { followEditedNote } from '../agents/files/edited-notes.ts'
+import { EditedNotes } from '../agents/files/edited-notes.ts'
 import { AgentManager } from '../agents/manager/agent-manager.ts'
 import { answerAgentRequests } from '../agents/manager/data/agent-requests.ts'
 import { AgentSprites } from '../agents/manager/data/agent-sprites.ts'
@@ -80,9 +80,11 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     log: logAgents,
   })
   const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
+  const editedNotes = new EditedNotes({ ...dependencies, agentManager, locateAgentsFolder, now })
   return {
     agentManager,
     agentSprites,
+    editedNotes,
     runsElsewhere: new RunsElsewhere({ ...dependencies, now }),
     sideBackends: new SideBackends(frame.shell.app.appFolder, log),
     outputVerification,
@@ -94,8 +96,7 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     skillSelfMaintenance: new SkillSelfMaintenance({ agentSkillStore, now }),
     agentFiles: new AgentFiles({
       locateAgentsFolder,
-      onChange: (agentId, path) =>
-        followEditedNote(agentId, path, { ...dependencies, agentManager, locateAgentsFolder, now }),
+      onChange: (agentId, path) => editedNotes.followFile(agentId, path),
       log: (message) => frame.log('agent-fs', message),
     }),
     runBriefs: new RunBriefs({ ...models, now }),

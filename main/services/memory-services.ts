@@ -1,6 +1,7 @@
 /** What the app remembers, the model by which it finds that again, and the vault, in which other programs read it. */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { EditedNotes } from '../agents/files/edited-notes.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import type { UserFacts } from '../engine/index.ts'
 import { createEmbeddingFunction, MemorySync, OrganisationMemories } from '../memory/index.ts'
@@ -31,7 +32,7 @@ export function createMemoryServices({ accounts, logMain }: Dependencies) {
 
 type MemoryPages = ServedPages &
   Omit<ReturnType<typeof createMemoryServices>, 'embedText'> &
-  ReturnType<typeof createMemorySweeps> & { userFacts: UserFacts }
+  ReturnType<typeof createMemorySweeps> & { userFacts: UserFacts; editedNotes: EditedNotes }
 
 export function serveMemoryPages(services: MemoryPages): void {
   const { pageCalls, userFacts: mainChatMemory, vaultLint: lintUserMemories } = services

@@ -96,6 +96,12 @@ export class FileMemory {
     return known.filename
   }
 
+  /** The note says something else from now on, also by its name. */
+  correct(filename: string, text: string): void {
+    const header = this.list().find((note) => note.filename === filename)
+    if (header) this.save({ ...header, name: nameFor(text) || header.name, content: text })
+  }
+
   /** Always a new note, also when another has the name. */
   saveNamedNote(name: string, content: string, options: NoteOptions = {}): string {
     const noteName = nameOfNote(name)
