@@ -102,10 +102,13 @@ function describeEvent(event: Record<string, unknown>) {
     htmlLink: textOf(event.htmlLink),
     start: whenOf(event.start),
     end: whenOf(event.end),
-    attendees: recordsOf(event.attendees).map(({ email, displayName, responseStatus }) => ({
+    // As for a birthday. Without this and the user's own answer, hours would look taken that are free.
+    ...(event.transparency === 'transparent' && { isBusy: false }),
+    attendees: recordsOf(event.attendees).map(({ email, displayName, responseStatus, self }) => ({
       email: textOf(email),
       displayName: textOf(displayName),
       responseStatus: textOf(responseStatus),
+      ...(self === true && { isUser: true }),
     })),
   }
 }

@@ -194,6 +194,15 @@ for (const { end, ...days } of wholeDays) {
   })
 }
 
+test('a model learns which events leave the user free', async () => {
+  const items = [{ transparency: 'transparent' }, { attendees: [{ self: true, responseStatus: 'declined' }] }]
+  const { events } = await listCalendarEvents(google({ events: { items } }).request, {})
+  assert.partialDeepStrictEqual(events, [
+    { isBusy: false },
+    { attendees: [{ isUser: true, responseStatus: 'declined' }] },
+  ])
+})
+
 test('a list of events that ends early says so, and one from a later day on covers a week', async () => {
   const { request } = google({ events: { items: [], nextPageToken: 'p2' } })
   const { message, range } = await listCalendarEvents(request, { startDateTime: '2126-01-08' })
