@@ -130,7 +130,8 @@ export function linkReply(title: string, message: string): BrowserReply {
 }
 
 export const LINK_REPLIES = {
-  cancelled: (error: string) => linkReply('Connection Failed', error),
+  cancelled: (error: string) =>
+    linkReply('Connection Failed', error === 'access_denied' ? 'You have not given Tarvio access.' : error),
   stateMismatch: linkReply('Security Error', 'State mismatch.'),
   noCode: linkReply('Connection Failed', 'No authorization code received'),
   failed: (error: string) => linkReply('Token Exchange Failed', error),
