@@ -461,7 +461,7 @@ for (const { where, text, answer = text, prompt } of orders) {
 }
 
 test('an answer may come as a list, in which the thoughts stand too, and a refusal in a field of its own', async (t) => {
-  const { engine, outside } = await createTestEngine(t)
+  const { engine, outside, lastMessages } = await createTestEngine(t)
   const list = [{ type: 'thinking', thinking: [{ type: 'text', text: 'Hm 🤔' }] }]
   outside.on(
     MODEL,
@@ -471,6 +471,7 @@ test('an answer may come as a list, in which the thoughts stand too, and a refus
   assert.deepEqual(answer, { result: '<thinking>Hm 🤔</thinking>\n\nTwo roses.' })
   outside.on(MODEL, chatDeltas([{ content: '', refusal: 'I will ' }, { refusal: 'not.' }]))
   assert.deepEqual(await engine.sendMessage(ask('Why?')), { result: 'I will not.' })
+  assert.partialDeepStrictEqual(lastMessages()[1], { content: 'Two roses.' }) // nobody pays twice for a thought
 })
 
 test('an answer that comes whole is read like one that streams', async (t) => {

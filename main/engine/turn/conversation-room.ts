@@ -3,6 +3,7 @@
  * for ever. From then on that model gets the latest part, half as much after each refusal, or none of the earlier pictures.
  * The user's MCP servers may have more to say of their tools than a model takes; it then goes without those.
  */
+import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import { shownMessages } from './shown-messages.ts'
@@ -16,7 +17,7 @@ export class ConversationRoom {
 
   /** What the model gets of the conversation. */
   latestOf(session: MainChatSession, model: string): readonly MainChatMessage[] {
-    const shown = shownMessages(session.messages)
+    const shown = withoutEarlierThoughts(shownMessages(session.messages))
     const { characters, hasPictures } = this.#roomOf(session, model)
     const seen = hasPictures ? shown : withoutEarlierPictures(shown)
     return characters < Infinity ? keepLatest(seen, characters) : seen
@@ -54,6 +55,15 @@ export class ConversationRoom {
     const room = this.#rooms.get(session)
     return room?.model === model ? room : { model, characters: Infinity, hasPictures: true, hasServerTools: true }
   }
+}
+
+/** They were of use until the answer stood. Reasoning models think at length, and the user would pay for it with each prompt. */
+function withoutEarlierThoughts(messages: readonly MainChatMessage[]): MainChatMessage[] {
+  const prompt = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.map((message, index) => {
+    const isOver = index < prompt && message.role === 'assistant' && message.content?.includes('<think')
+    return isOver ? { ...message, content: withoutThoughts(message.content!).trim() } : message
+  })
 }
 
 function withoutEarlierPictures(messages: readonly MainChatMessage[]): MainChatMessage[] {
