@@ -24,6 +24,7 @@ export async function measure(): Promise<Figure[]> {
   })
   engine.setPersistence({
     saveSession() {},
+    holdsSession: () => true,
     loadSessionRecord: (sessionId) => {
       const stored = sessionId === 'long' ? messages : []
       return { sessionId, projectPath: null, createdAt: 0, updatedAt: 0, model: 'gpt-5.4', messages: stored }

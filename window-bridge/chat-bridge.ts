@@ -27,10 +27,14 @@ export function createChatBridge({ request, packingRequest, subscription }: Brid
     tabHealth: request('tarvio:tab-health', 0),
     closeTab,
     deleteSession: request('tarvio:delete-session', 1),
-    restoreSession: packingRequest('tarvio:restore-session', (tabId: string, sessionId: string) => ({
-      tabId,
-      sessionId,
-    })),
+    restoreSession: packingRequest(
+      'tarvio:restore-session',
+      (tabId: string, sessionId: string, lastPrompt?: string) => ({
+        tabId,
+        sessionId,
+        ...(lastPrompt !== undefined && { lastPrompt }),
+      }),
+    ),
     respondPermission: packingRequest(
       'tarvio:respond-permission',
       (tabId: string, questionId: string, optionId: string) => ({ tabId, questionId, optionId }),

@@ -264,7 +264,7 @@ export type ChatRequests = {
   'tarvio:respond-permission': (answer: { tabId: string; questionId: string; optionId: string }) => boolean
   'tarvio:set-chat-mode': (chatMode: string) => void
 
-  'tarvio:restore-session': (session: { tabId: string; sessionId: string }) => boolean
+  'tarvio:restore-session': (session: { tabId: string; sessionId: string; lastPrompt?: string }) => boolean
   'tarvio:list-sessions': (projectPath?: string) => SessionSummary[]
   'tarvio:load-session': (session: { sessionId: string; projectPath?: string }) => SessionTimelineEntry[]
 

@@ -290,7 +290,13 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:prompt': [isPromptRequest],
   'tarvio:retry': [isPromptRequest],
   'tarvio:send-message': [isText, optional(isText), optional(isText)],
-  'tarvio:restore-session': [recordOf<{ tabId: string; sessionId: string }>({ tabId: isText, sessionId: isText })],
+  'tarvio:restore-session': [
+    recordOf<{ tabId: string; sessionId: string; lastPrompt?: string }>({
+      tabId: isText,
+      sessionId: isText,
+      lastPrompt: orAbsent(isText),
+    }),
+  ],
   'tarvio:load-session': [isSessionName],
   'tarvio:list-sessions': [optional(isText)],
   'tarvio:respond-permission': [isPermissionAnswer],

@@ -20,6 +20,7 @@ export interface ChatPersistence {
    * call and never changes, so its JSON text can be kept by it. Throws when nothing was stored; the conversation goes on.
    */
   saveSession(session: SavedChatSession): void
+  holdsSession(sessionId: string): boolean
   /** null when there is none, or none that can be read. The engine relies on the shape of what it gets. */
   loadSessionRecord(sessionId: string): SavedChatSession | null
   /** Newest first. */

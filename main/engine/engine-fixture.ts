@@ -114,6 +114,10 @@ class SessionsInMemory implements ChatPersistence {
     this.texts.set(session.sessionId, JSON.stringify(session))
   }
 
+  holdsSession(sessionId: string) {
+    return this.texts.has(sessionId)
+  }
+
   loadSessionRecord(sessionId: string): SavedChatSession | null {
     return JSON.parse(this.texts.get(sessionId) ?? 'null')
   }

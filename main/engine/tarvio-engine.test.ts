@@ -123,6 +123,25 @@ test('a conversation goes on after the app was killed between two tool calls', a
   await lostTurn
 })
 
+test('a reopened tab goes on with all that was said in it, unless somebody else has answered its last prompt', async (t) => {
+  const { engine, outside, lastMessages, files } = await createTestEngine(t)
+  outside.on(MODEL, strict(chat(['A long answer.'])))
+  const answered = (text: string, id: string, after: string | null) =>
+    engine.sendMessage(ask(text, { place: { id, after } }))
+  await answered('First', 'one/0', null)
+  engine.deleteSession('tab')
+  assert.equal(engine.restoreSession('tab', 'tab', 'of a coding CLI/0'), false)
+  assert.equal(engine.restoreSession('tab', 'tab', 'one/0'), true)
+  await answered('Second', 'two/0', 'one/0')
+  const said = [{ content: 'First' }, { content: 'A long answer.' }, { content: 'Second' }]
+  assert.partialDeepStrictEqual(lastMessages(), said)
+
+  engine.deleteSession('tab')
+  await answered('Anew', 'three/0', null) // keeps what was there
+  assert.match(files.texts.get('tab')!, /Second/)
+  assert.equal(files.texts.size, 2)
+})
+
 test('a conversation that is opened in a second tab loses nothing of what either tab adds', async (t) => {
   const { engine, outside, files } = await createTestEngine(t)
   outside.on(MODEL, strict(chat(['Fine.'])))

@@ -88,10 +88,15 @@ export class TarvioEngine {
     if (session) this.#dismiss(session)
   }
 
-  /** Goes on with a stored conversation in the tab. False when there is none of that id; the tab stays as it is then. */
-  restoreSession(tabId: string, sessionId: string): boolean {
+  /**
+   * Goes on with a stored conversation in the tab. False when there is none of that id, or when others have answered
+   * `lastPrompt`; the tab stays as it is then.
+   */
+  restoreSession(tabId: string, sessionId: string, lastPrompt?: string): boolean {
     const record = this.#persistence?.loadSessionRecord(sessionId)
     if (!record) return false
+    const prompts = record.messages.flatMap(({ place }) => place?.id ?? []) // older conversations name none
+    if (lastPrompt !== undefined && prompts.length > 0 && !prompts.includes(lastPrompt)) return false
     this.deleteSession(tabId)
     const { projectPath, createdAt, model } = record
     const session: MainChatSession = {
@@ -324,7 +329,7 @@ export class TarvioEngine {
   #newSession(tabId: string): MainChatSession {
     return {
       tabId,
-      conversationId: randomUUID(),
+      conversationId: this.#canNameConversation(tabId) ? tabId : randomUUID(),
       createdAt: this.#dependencies.now(),
       messages: [],
       status: 'idle',
@@ -337,6 +342,11 @@ export class TarvioEngine {
       assistantMode: 'chat',
       connectedConnectors: [],
     }
+  }
+
+  /** A reopened tab finds its first conversation by its own id. Later ones do not write over that. */
+  #canNameConversation(tabId: string): boolean {
+    return !tabId.startsWith(EXTERNAL_TAB) && !this.#persistence?.holdsSession(tabId)
   }
 
   /** Ends whatever runs in it at once; a tool that takes its time is no longer heard afterwards. */

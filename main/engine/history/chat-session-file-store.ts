@@ -2,7 +2,7 @@
  * The conversations as the engine holds them, each in a file of its own, so that they can go on after a restart. A message
  * is written once: saving adds what is new at the end of the file, however long the conversation is.
  */
-import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { SessionSummary, SessionTimelineEntry } from '../../../window-bridge/chat.ts'
 import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
@@ -64,6 +64,10 @@ export class ChatSessionFileStore implements ChatPersistence {
     const index = messages.findLastIndex((message) => this.#ends.get(message)?.path === path)
     const stored = index < 0 ? undefined : this.#ends.get(messages[index]!)
     return stored?.messages === index + 1 ? stored : undefined
+  }
+
+  holdsSession(sessionId: string): boolean {
+    return isFileName(sessionId) && existsSync(this.#pathOf(sessionId))
   }
 
   loadSessionRecord(sessionId: string): SavedChatSession | null {

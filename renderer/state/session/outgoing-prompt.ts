@@ -148,7 +148,8 @@ export async function deliverPrompt(
   return undefined
 }
 
-const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
+/** By this, the engine knows a prompt and its version. */
+export const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
 
 function placeOf(message: TabMessage, earlier: TabMessage[]): PromptPlace {
   const previous = earlier.findLast(({ role }) => role === 'user')

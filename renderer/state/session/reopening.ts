@@ -10,6 +10,7 @@ import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
 import { ConversationRules } from './conversation-rules.ts'
 import { withMissedAnswers } from './missed-answers.ts'
+import { versionId } from './outgoing-prompt.ts'
 import { CLOSED_PANEL_STATE } from './panels.ts'
 import { finished, withInterruption } from './run-state.ts'
 import type { ConversationSaver } from './saving.ts'
@@ -120,10 +121,11 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
     const workingDirectory = projectPath || this.#access.getState().staticInfo?.homePath || '~'
     const isRunning = session?.alive ?? false
     if (!isRunning) void answerOf(this.#tarvio.createSession(id))
-    const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
-    const messages = rows.length
-      ? asLeft(this.#shown(id, rows), session)
-      : await this.#loadTimeline(id, workingDirectory)
+    const stored = this.#shown(id, rows)
+    const prompt = stored.findLast(({ role }) => role === 'user')
+    const lastPrompt = prompt ? versionId(prompt) : stored.length ? 'too far back' : undefined
+    const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id, lastPrompt)))
+    const messages = stored.length ? asLeft(stored, session) : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
     return makeLocalTab({
       id,
@@ -131,7 +133,7 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       title: title || 'Resumed Session',
       workingDirectory,
       hasChosenDirectory: Boolean(projectPath),
-      ...reopened(messages),
+      ...(isRestored ? { messages } : reopened(messages)),
       ...(!isRunning && !isRestored && { rememberedPrompts: [] }),
       ...(isRunning && joinedRun(session!, messages)),
     })

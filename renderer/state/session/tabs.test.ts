@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
-import { activeTab } from '../session-selectors.ts'
 import { makeLocalTab } from '../session-tab.ts'
 import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
 
@@ -146,9 +145,8 @@ test('an empty tab shows its stored conversation, unless the user has begun to w
   assert.equal(overlay.tab().messages[1]?.toolStatus, 'completed')
 })
 
-test('a reopened conversation is the stored one, and the next prompt tells the backend of it', async () => {
+test('a reopened conversation is the stored one, and the next prompt tells the backend of it where that has lost it', async () => {
   const overlay = openOverlay({
-    'tarvio:restore-session': true,
     'tarvio:load-session': [{ role: 'user', content: 'From the session file', timestamp: 1 }],
     'tarvio:chat-get-messages': [
       {
@@ -164,17 +162,22 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
   assert.equal(await resumeSession('talk', 'Painters'), 'talk')
   await resumeSession('talk', 'Painters')
   assert.equal(overlay.store.getState().tabs.length, 2)
-  assert.partialDeepStrictEqual(activeTab(overlay.store.getState()), { id: 'talk', claudeSessionId: 'talk' })
+  const asked = () => (overlay.sentOn('tarvio:prompt').at(-1) as [{ options: { prompt: string } }])[0].options.prompt
   await sendMessage('When?')
-  const [request] = overlay.sentOn('tarvio:prompt')[0] as [{ options: { prompt: string } }]
   assert.match(
-    request.options.prompt,
-    /^\[Recovered.*\]\nUser: Who was he\?\nAssistant: A painter\.\n\n\[Current message:\]\nWhen\?$/,
+    asked(),
+    /^\[Recovered[^\n]*\]\nUser: Who was he\?\nAssistant: A painter\.\n\n\[Current message:\]\n.*When\?$/s,
   )
   const saved = overlay
     .sentOn('tarvio:chat-save-message')
     .map(([, message]) => (message as { content: string }).content)
   assert.deepEqual(saved, ['When?'])
+
+  overlay.link.answer('tarvio:restore-session', (asked) => (asked as { lastPrompt: string }).lastPrompt === 'm1/0')
+  await resumeSession('remembered', 'Painters')
+  assert.partialDeepStrictEqual(overlay.tab(), { id: 'remembered', claudeSessionId: 'remembered' })
+  await sendMessage('Where?')
+  assert.equal(asked(), 'Where?')
 })
 
 test('a long conversation opens with its latest messages, and the others join those that have come since', async (t) => {
