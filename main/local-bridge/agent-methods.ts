@@ -123,10 +123,11 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
         .filter((agent) => !orgId || (agent.orgId ?? DEFAULT_ORG_ID) === orgId)
         .map((agent) => {
           const { id, name, status, model, adapterType, deliveryCount, tokensToday, tokenBudget, failCount } = agent
-          const { isManager, superiorId } = findReporting(agent)
+          const { isManager, superiorId, departmentName } = findReporting(agent)
+          const listedIn = agent.sectionId === GENERAL_SECTION_ID ? 'Unassigned' : agent.departmentName
           return {
             ...{ id, name, status, model, adapterType, schedule: agent.schedule ?? null },
-            department: agent.sectionId === GENERAL_SECTION_ID ? 'Unassigned' : (agent.departmentName ?? null),
+            department: departmentName ?? listedIn ?? null,
             isManager,
             parentAgentId: superiorId ?? null,
             goal: agent.goal ?? null,

@@ -75,7 +75,8 @@ export class OrgPositions implements OrgChart {
     return ({ id, isManager, parentAgentId }: Pick<AgentStatusRow, 'id' | 'isManager' | 'parentAgentId'>) => {
       const { role, submitsTo } = resolveOrgRole(id, chart)
       const superiorId = submitsTo?.agentId ?? (role === 'executive' ? undefined : parentAgentId)
-      return { isManager: isManager === true || role !== 'agent', superiorId }
+      const place = role === 'executive' && { departmentName: 'Owner office' } // no section stands for it
+      return { isManager: isManager === true || role !== 'agent', superiorId, ...place }
     }
   }
 
