@@ -127,6 +127,17 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
   })
 })
 
+test('the work of an agent begins a new conversation from time to time, and the user is never cut off', async (t) => {
+  const { programs, run } = await hire(t)
+  programs.replay('claude', ...Array.from({ length: 13 }, () => HELLO))
+  for (let count = 0; count < 10; count++) await run(`Water bed ${count}`, { source: 'cron' })
+  await run('Which beds are dry?', user)
+  await run('Water them', { source: 'cron' })
+  await run('Water them again', { source: 'cron' })
+  const isResumed = programs.runsOf('claude').map(({ args }) => args.includes('--resume'))
+  assert.deepEqual(isResumed.slice(9), [true, true, false, true])
+})
+
 test('a task that cannot be marked as read is not done again and again', async (t) => {
   const { office, programs, run, agentDir } = await hire(t)
   programs.replay('claude', HELLO, HELLO, HELLO)

@@ -29,7 +29,7 @@ import type { RunTaskOptions } from '../pipeline/run-task-options.ts'
 import type { OutputVerification } from '../verification/output-verification.ts'
 import { CliActivityFeed } from './cli-activity-feed.ts'
 import { buildCliPrompt, type CliPrompt, type CliPromptServices } from './cli-prompt.ts'
-import { loadPersistedCliSession, saveCliSession } from './cli-session-file.ts'
+import { type CliSession, loadPersistedCliSession, saveCliSession } from './cli-session-file.ts'
 import { answersElsewhere, isUserChat } from './run-directives.ts'
 import { listToolLines } from './tool-lines.ts'
 
@@ -97,6 +97,8 @@ type Run = {
   options: RunTaskOptions
   span: TraceSpan
   prompt: CliPrompt
+  /** It goes on with that conversation. */
+  session: CliSession | null
   transcript: RunTranscriptLog
   runId: string
   startedAt: number
@@ -129,7 +131,12 @@ export class LocalCliRuns {
     agentManager.onAgentStatusChange(agent)
     const transcript = new RunTranscriptLog({ ...this.#dependencies, agentDir })
     const runId = transcript.createSession('run')
-    const run: Run = { agent, cli, task, options, span, prompt, transcript, runId, startedAt: now() }
+    const session = loadPersistedCliSession(agentDir, cli.sessionFile, {
+      cwd: locateWorkspace(agent),
+      isUserChat: isUserChat(options),
+      log: this.#dependencies.log,
+    })
+    const run: Run = { agent, cli, task, options, span, prompt, session, transcript, runId, startedAt: now() }
     this.#openTranscript(run)
     embeddedBrowserManager.beginRun(config.id)
     try {
@@ -149,9 +156,9 @@ export class LocalCliRuns {
     await running?.ended
   }
 
-  async #execute({ agent, cli, prompt }: Run): Promise<{ result: LocalAdapterResult; wasStopped: boolean }> {
-    const { agentManager, localExecutors, log } = this.#dependencies
-    const { config, agentDir } = agent
+  async #execute({ agent, cli, prompt, session }: Run): Promise<{ result: LocalAdapterResult; wasStopped: boolean }> {
+    const { agentManager, localExecutors } = this.#dependencies
+    const { config } = agent
     const { id: agentId, name: agentName, model, workspace = {} } = config
     const cwd = locateWorkspace(agent)
     const { repoUrl, branch } = workspace
@@ -164,7 +171,7 @@ export class LocalCliRuns {
     const context: LocalAdapterContext = {
       agentId,
       agentName,
-      sessionId: loadPersistedCliSession(agentDir, cli.sessionFile, cwd, log),
+      sessionId: session?.sessionId ?? null,
       onLog: (stream, text) => {
         if (!agent.isClosed) feed.onLog(stream, text)
       },
@@ -193,7 +200,8 @@ export class LocalCliRuns {
     const tokensUsed = result.usage ? result.usage.inputTokens + result.usage.outputTokens : 0
     this.#try('session not saved', run, () => {
       const { sessionId } = result
-      if (sessionId) saveCliSession(agent.agentDir, cli.sessionFile, { sessionId, cwd: locateWorkspace(agent) })
+      const runs = (run.session?.runs ?? 0) + 1
+      if (sessionId) saveCliSession(agent.agentDir, cli.sessionFile, { sessionId, cwd: locateWorkspace(agent), runs })
     })
     this.#closeTranscript(run, result, tokensUsed)
     this.#writeLedgers(run, result, wasStopped ? 'stopped' : result.success ? 'success' : 'failed')
