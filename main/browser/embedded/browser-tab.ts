@@ -240,7 +240,7 @@ export class BrowserTab {
   /** What the script returns, by value. Throws what it throws. */
   async evaluate(
     expression: string,
-    options: { userGesture?: boolean; awaitPromise?: boolean } = {},
+    options: { userGesture?: boolean; awaitPromise?: boolean; throwOnSideEffect?: boolean } = {},
     timeoutMs?: number,
   ): Promise<unknown> {
     const params = { expression, awaitPromise: true, returnByValue: true, ...options }

@@ -114,7 +114,7 @@ export const BROWSER_TOOLS: Record<string, BrowserTool> = {
   eb_eval: {
     action: 'eval',
     description:
-      'Evaluates a short script in the page and answers its value. It can send no requests and press nothing.',
+      'Evaluates a short script in the page and answers its value. It can read everything there, and change nothing.',
     parameters: {
       code: text('The script.'),
       await_promise: flag('Waits for the promise that it returns.'),

@@ -171,8 +171,7 @@ async function indexOf(name: string): Promise<{ interactive_index: number }> {
   return { interactive_index: found.interactive_index }
 }
 const countTabs = async () => String((await act('list_tabs')).data).split('\n').length
-const evaluate = async (code: string) => ((await act('eval', { code })).data as { result: unknown }).result
-const evaluateInPage = (code: string) => browsers.getSession('ada')!.activeTab!.evaluate(code)
+const evaluate = (code: string) => browsers.getSession('ada')!.activeTab!.evaluate(code)
 const succeeded = (result: BrowserToolResult) => assert.equal(result.error, undefined)
 
 test('text replaces what a field held, and is sent once', async () => {
@@ -263,7 +262,12 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal((await act('press', { key: 'Tab' })).success, true)
   assert.equal((await act('press', { key: ' ' })).reason, 'awaiting_confirmation')
   const script = 'document.querySelector("button").click()'
-  assert.equal(((await act('eval', { code: script })).data as { ok: boolean }).ok, false)
+  for (const code of [script, script.replace('.click', '["click"]')]) {
+    assert.match(JSON.stringify((await act('eval', { code })).data), /may only read/)
+  }
+  assert.partialDeepStrictEqual(await act('eval', { code: 'const { title } = document; title' }), {
+    data: { result: 'Shop' },
+  })
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
 
   browsers.confirmations.issueConfirmationToken({ agentId, targetFingerprint, actionType, reason })
@@ -511,7 +515,7 @@ test('neither a dialog nor an endless promise stops the agent, and the user can 
   await open('/wait')
   const waiting = act('click', await indexOf('Read message 0'))
   await browsers.setControlMode('ada', 'user')
-  await evaluateInPage('document.querySelector("button").disabled = false')
+  await evaluate('document.querySelector("button").disabled = false')
   assert.match((await waiting).error!, /^User has taken control/, 'also from an action that had begun')
   assert.match((await act('close')).error!, /^User has taken control/)
   assert.equal((await act('get_state')).success, true)
@@ -612,7 +616,7 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
     assert.match(tab.url, new RegExp(title, 'i'), link)
   }
   await openPage()
-  await evaluateInPage('void location.replace("../secret.html")')
+  await evaluate('void location.replace("../secret.html")')
   while (!browsers.getSession('ada')!.activeTab!.url.endsWith('secret.html')) await wait(10)
   assert.doesNotMatch(await readText(), /The key/)
   assert.match((await act('navigate', { url: `view-source:${locate('secret.html')}` })).error!, /ACCESS_DENIED/)
@@ -626,7 +630,7 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
 
 test('a socket that could not be opened is not among the requests that still run', async () => {
   await open('/')
-  await evaluateInPage(
+  await evaluate(
     'new Promise((failed) => { new WebSocket(location.href.replace("http", "ws") + "socket").onerror = () => failed() })',
   )
   const { data } = await act('network_log', { url_pattern: 'ws://' })

@@ -5,24 +5,28 @@ import type { BrowserTab } from './browser-tab.ts'
 
 const NETWORK_CALLS = ['fetch(', 'XMLHttpRequest', 'navigator.sendBeacon', 'postMessage']
 
-/** The user is asked before a press that buys or deletes something, and could not be before one by a script. */
-const PRESSES = /\b(?:click|submit|requestSubmit|dispatchEvent)\s*(?:\?\.\s*)?\(/
+/** So Chromium says it. It can't rule it out for all that only reads. */
+const MAY_CHANGE = /^EvalError: Possible side-effect/
+const ONLY_READS =
+  'scripts may only read via eb_eval — use eb_click, eb_type, eb_press or eb_scroll. var, closest, matches and console.log count as changes, too'
 
 type EvalResult = { ok: boolean; result?: unknown; error?: string; type: string }
 
-/** What holds for one look at the page only, so the answer says itself whether the script went well. */
+/**
+ * What holds for one look at the page only, so the answer says itself whether the script went well. It may only read: the user is
+ * asked before a press that buys or deletes something, and could not be before one by a script.
+ */
 export async function evaluateCode(tab: BrowserTab, code: string, awaitPromise: boolean): Promise<BrowserToolResult> {
   if (!code.trim()) return fail('invalid_input', { error: 'eb_eval requires a non-empty code string.' })
   if (NETWORK_CALLS.some((call) => code.includes(call))) {
     return failed('network calls not permitted via eb_eval — use eb_navigate or eb_network_log')
   }
-  if (PRESSES.test(code)) {
-    return failed('clicks and submissions not permitted via eb_eval — use eb_click, eb_type or eb_press')
-  }
   try {
-    return ok({ data: toEvalResult(await tab.evaluate(code, { awaitPromise })) })
+    const inBlock = `{\n${code}\n}` // else its constants would change the page
+    return ok({ data: toEvalResult(await tab.evaluate(inBlock, { awaitPromise, throwOnSideEffect: true })) })
   } catch (error) {
-    return failed(errorMessage(error))
+    const message = errorMessage(error)
+    return failed(MAY_CHANGE.test(message) ? ONLY_READS : message)
   }
 }
 
