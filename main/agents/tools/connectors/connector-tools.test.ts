@@ -52,7 +52,7 @@ test("an agent uses the user's own access to a service", async () => {
   assert.equal(await callConnector(' gmail '), '{"ok":1}')
   assert.partialDeepStrictEqual(outside.calls, [{ headers: { authorization: 'Bearer token' }, body: { a: 1 } }])
   outside.on('POST gmail.googleapis.com/send', json({ error: 'expired' }, 401))
-  assert.equal(await callConnector('gmail'), '{"error":"expired"}')
+  assert.match(await callConnector('gmail'), /^{"error":"expired"}\n.*Tell the user to reconnect it/)
   outside.on('POST gmail.googleapis.com/send', (_call, response) => void response.writeHead(403).end())
   assert.equal(await callConnector('gmail'), 'Error: HTTP 403')
 })

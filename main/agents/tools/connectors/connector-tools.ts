@@ -43,16 +43,19 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const slug = findConnector(withoutPrefix(id))?.pipedreamSlug ?? withoutPrefix(id)
     const apps = connectedApps.listPipedreamApps()
     const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
-    const answer = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
-    return isGmailAddress(request.url) ? { ...answer, body: withReadableMails(answer.body) } : answer
+    const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
+    const text = isGmailAddress(request.url) ? withReadableMails(body) : body
+    return { ok, status, body: text + adviceFor(status) }
   }
 
   /** null without an access of our own. */
   const sendDirectly = async (id: string, request: Request, length: number, { run }: ToolSetting) => {
     const response = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
     if (!response) return null
-    if (!isGmailAddress(request.url)) return readAnswerStart(response, length)
-    return markCut(withReadableMails(await readAnswerStart(response, MAX_GMAIL_LENGTH)), length)
+    const text = isGmailAddress(request.url)
+      ? markCut(withReadableMails(await readAnswerStart(response, MAX_GMAIL_LENGTH)), length)
+      : await readAnswerStart(response, length)
+    return text + adviceFor(response.status)
   }
 
   return {
@@ -79,6 +82,13 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
       return ok ? body : toolErrorResult(`HTTP ${status}: ${body}`)
     }, describeFetchFailure),
   } satisfies AgentToolExecutors
+}
+
+/** An agent that works by the clock would otherwise fail again and again, and the user would not know why. */
+function adviceFor(status: number): string {
+  return status === 401
+    ? '\nThe service takes the access no more. Tell the user to reconnect it in the Connectors panel.'
+    : ''
 }
 
 type Request = { url: string; method?: string; body?: string }
