@@ -204,10 +204,11 @@ export class AgentPlacement implements AgentSections {
   /** The same for one of many, after which the pages are told once. */
   moveAgent(agentId: string, sectionId: string): void {
     const { sections, orgFiles, agentManager } = this.#services
-    if (!sections.getSection(sectionId)) throw new Error(`Section "${sectionId}" not found`)
+    const section = sections.getSection(sectionId)
+    if (!section) throw new Error(`Section "${sectionId}" not found`)
     const chart = this.requireChart()
     const department = findDepartmentOfSection(sectionId, chart.departments)
-    if (!department) throw new Error(`Division "${sectionId}" has no departments — create one first`)
+    if (!department) throw new Error(`Division "${section.name}" has no departments — create one first`)
     const emptiedSeats = emptySeatsOf(chart, agentId)
     enterWorkerList(chart.departments, agentId, department)
     // First the new place: when the disk is full, nobody is left without any.

@@ -352,8 +352,11 @@ export class OrgChartOperations {
 
   /** Where somebody who comes into an organisation is put first. */
   #findEntrance(orgId: string): DivisionRecord | undefined {
-    const divisions = this.#dependencies.orgFiles.listDivisions().filter((division) => division.orgId === orgId)
-    return divisions.find(({ name }) => name.toLowerCase() === 'general') ?? divisions[0]
+    const { orgFiles } = this.#dependencies
+    const divisions = orgFiles.listDivisions().filter((division) => division.orgId === orgId)
+    const staffed = new Set(orgFiles.readOrgDepartments().map(({ divisionId }) => divisionId)) // the others take nobody in
+    const open = divisions.filter(({ id }) => staffed.has(id))
+    return open.find(({ name }) => name.toLowerCase() === 'general') ?? open[0] ?? divisions[0]
   }
 
   #together(operation: string, work: (write: WriteRecords) => void) {

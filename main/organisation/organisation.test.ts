@@ -156,6 +156,8 @@ test('an agent finds work also where the usual place for it is gone or empty', a
   orgChartOperations.deleteSection(department('General', orgId).id)
   orgChartOperations.createDivision('Lab', orgId)
   assert.deepEqual(department('General', orgId).agentIds, [bob.id])
+  orgChartOperations.moveAgentToOrg(ada.id, orgId) // whose first division has no department any more
+  assert.equal(ada.divisionId, division('Lab', orgId).id)
 })
 
 test('departments move with their people, and names choose within one organisation', async (t) => {

@@ -33,8 +33,8 @@ function MoveDialog() {
     >
       <div className="move-agent">
         <p>
-          {agent.name} will land in the destination org's General division. Its memory, history, and channel membership
-          stay with the agent.
+          {agent.name} will land in the destination org's General division. It keeps its memory and history, and leaves
+          the channels of this org.
         </p>
         {others.length === 0 && <p>No other orgs available. Create a new org first.</p>}
         {others.map((org) => (

@@ -113,6 +113,6 @@ test('a department named by an agent is one of the right organisation', async (t
     await ask('create_department', { name: 'Space' }),
   )!
   const refusal = await ask('move_agent_to_department', { agentName: 'Eve', department: 'Space' })
-  assert.equal(refusal, `Error: Division "${id}" has no departments — create one first`)
+  assert.equal(refusal, 'Error: Division "Space" has no departments — create one first')
   assert.match(await ask('list_departments', {}), new RegExp(`\n- Space \\(${id}\\) \\| agents: \\(empty\\)$`))
 })
