@@ -76,7 +76,7 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
       {
         name: 'tarvio_calendar_create_event',
         description:
-          'Create a Google Calendar event in the Calendar account connected in Tarvio. For whole days, give days without a time; the end is the day after the last.',
+          'Create a Google Calendar event in the Calendar account connected in Tarvio. For whole days, give days without a time; the end is the day after the last. Events that exist cannot be moved or cancelled with it: tell the user so instead of creating another.',
         inputSchema: {
           type: 'object',
           properties: {
