@@ -11,6 +11,10 @@ import { pickPrimaryRequest } from './submissions.ts'
 const form = { hasPassword: false, hasEmail: false, hasCreditCardLike: false, hasPaymentLike: false, fieldSignals: [] }
 const actions: [name: string, type: 'click' | 'type_with_submit' | 'press_enter', fields: object, verdict: string][] = [
   ['Delete account', 'click', {}, 'high destructive_action'],
+  ['Zahlungspflichtig bestellen', 'click', {}, 'high purchase'],
+  ['立即购买', 'click', {}, 'high purchase'],
+  ['Supprimer le compte', 'click', {}, 'high destructive_action'],
+  ['Meine Bestellungen', 'click', {}, 'low'],
   ['Payment history', 'click', {}, 'high payment'],
   ['Buy now', 'click', {}, 'high purchase'],
   ['Submit', 'click', { form: { ...form, hasEmail: true } }, 'medium submit_authenticated_form'],

@@ -12,7 +12,21 @@ type JudgedTarget = Pick<
   'accessibleName' | 'text' | 'tagName' | 'role' | 'isSubmitControl' | 'address' | 'form'
 >
 
-/** Without a word boundary behind them: "Payment" begins with "pay". */
+/** Of shops in other languages, which agents use as well. */
+const BUYING_ELSEWHERE = [
+  '(?:立即|确认|去)?(?:购买|支付|付款)|提交订单|立即購買|結帳',
+  'comprar|pagar|(?:finalizar|realizar|confirmar) (?:la |el |a |o )?(?:compra|pedido|pago|pagamento)',
+  'شراء|ادفع|اشتر|تأكيد الطلب',
+  'acheter|payer|commander|(?:passer|valider|confirmer) (?:la |ma )?commande',
+  'купить|оплатить|заказать|оформить заказ',
+  '(?:jetzt |kostenpflichtig |zahlungspflichtig )?(?:kaufen|bestellen|zahlen|bezahlen)|bestellung (?:abschließen|abschicken|aufgeben)',
+  '(?:今すぐ)?(?:購入|買う)(?:する)?|注文を確定(?:する)?|(?:바로 ?)?구매(?:하기)?|결제하기|주문하기',
+  'acquista|compra|paga|ordina ora|satın al|ödeme yap|siparişi tamamla|kup teraz|kupuję|zapłać|zamawiam|(?:nu )?kopen|betalen|köp|betala',
+]
+const DELETING_ELSEWHERE =
+  '删除|刪除|eliminar|borrar|excluir|حذف|supprimer|удалить|löschen|削除(?:する)?|삭제(?:하기)?|elimina|sil|usuń|verwijderen|ta bort'
+
+/** The English ones without a word boundary behind them: "Payment" begins with "pay". */
 const VERBS: [verb: string, pattern: RegExp][] = [
   [
     'purchase/payment',
@@ -20,6 +34,8 @@ const VERBS: [verb: string, pattern: RegExp][] = [
   ],
   ['booking', /^(?:book now|book flight|reserve now)/i],
   ['destructive', /^(?:delete|remove|destroy|wipe|cancel subscription|close account|deactivate)/i],
+  ['purchase/payment', new RegExp(`^(?:${BUYING_ELSEWHERE.join('|')})(?!\\p{L})`, 'iu')],
+  ['destructive', new RegExp(`^(?:${DELETING_ELSEWHERE})(?!\\p{L})`, 'iu')],
 ]
 const PAYMENT_PATH = /checkout|payment|billing|purchase|order\/confirm|subscribe/i
 const GENERIC = /^(?:submit|save)$/i
@@ -30,7 +46,7 @@ const SENT_WITH_BUTTON = 'submit-like target in a form with email, password, cre
 /** The first that fits decides. */
 const CATEGORIES: [category: string, searched: 'all' | 'name' | 'place', pattern: RegExp][] = [
   ['booking', 'all', /book|reserve/i],
-  ['destructive_action', 'all', /delete|remove|destroy|wipe|cancel subscription|close account|deactivate/i],
+  ['destructive_action', 'all', /destructive|delete|remove|destroy|wipe|cancel subscription|close account|deactivate/i],
   ['purchase', 'name', /^(?:buy|purchase|place order|complete order|confirm purchase)/i],
   ['payment', 'place', /payment|pay|charge|billing|checkout|card/i],
   ['purchase', 'all', /purchase|order/i],
