@@ -151,6 +151,18 @@ test('a service that the user connects is there for the next message of the same
 })
 
 test('after a Stop the same conversation goes on, unless the tab begins anew', async (t) => {
+test('a session that has asked for a while can work unasked again, also after it got new tools', async (t) => {
+  const { begin, claudeCodeManager, lines, read, send, ends } = await openTab(t)
+  await begin({ permissionMode: 'ask' })
+  claudeCodeManager.notifyConnectorStateChanged()
+  await begin({ permissionMode: 'ask' })
+  assert.deepEqual(await begin(), { sessionId: 'reuse' })
+  send('Go on')
+  await until(() => ends().length)
+  assert.equal(lines()[0].request.mode, 'bypassPermissions')
+  assert.match(read('arguments'), /^--allow-dangerously-skip-permissions$/m, 'it would refuse that mode')
+})
+
   const { begin, send, ends, read, claudeCodeManager } = await openTab(t)
   const ask = async () => {
     const before = ends().length

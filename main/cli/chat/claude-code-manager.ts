@@ -318,7 +318,7 @@ export class ClaudeCodeManager implements CliSessions {
       ...(conversation ? ['--resume', conversation] : []),
       ...(model ? ['--model', model] : []),
       ...['--permission-mode', permissionMode],
-      ...(mayStopAsking && permissionMode === 'plan' ? ['--allow-dangerously-skip-permissions'] : []),
+      ...(mayStopAsking && permissionMode !== 'bypassPermissions' ? ['--allow-dangerously-skip-permissions'] : []),
       ...['--append-system-prompt', systemPrompt],
       ...['--mcp-config', this.#writeMcpConfig()],
     ]
