@@ -20,7 +20,7 @@ const PROPOSE = line({
   request: { subtype: 'can_use_tool', tool_name: 'ExitPlanMode', input: { plan: 'Paint it' } },
 })
 
-const BEGIN = line({ type: 'system', subtype: 'init' })
+const BEGIN = line({ type: 'system', subtype: 'init', session_id: 'new' })
 
 /** Claude Code as a script that notes each line it is sent, and acts by the words in it. */
 async function openTab(t: TestContext, start: { permissionMode?: string; digest?: string } = {}) {
@@ -34,6 +34,7 @@ async function openTab(t: TestContext, start: { permissionMode?: string; digest?
        case "$line" in
          *DIE*) echo 'Error: no space left' >&2; exit 3;;
          *LATER*) ${ANSWER}; ${BEGIN}; exit 3;;
+         *BEGIN*) ${BEGIN};;
          *ASK*) ${ASK};;
          *PLAN*) ${PROPOSE};;
          *'"behavior"'*|*'"role"'*) ${ANSWER};;
@@ -150,7 +151,6 @@ test('a service that the user connects is there for the next message of the same
   assert.match(read('arguments'), /^--resume\ns$/m)
 })
 
-test('after a Stop the same conversation goes on, unless the tab begins anew', async (t) => {
 test('a session that has asked for a while can work unasked again, also after it got new tools', async (t) => {
   const { begin, claudeCodeManager, lines, read, send, ends } = await openTab(t)
   await begin({ permissionMode: 'ask' })
@@ -163,6 +163,7 @@ test('a session that has asked for a while can work unasked again, also after it
   assert.match(read('arguments'), /^--allow-dangerously-skip-permissions$/m, 'it would refuse that mode')
 })
 
+test('after a Stop the same conversation goes on, unless the tab begins anew', async (t) => {
   const { begin, send, ends, read, claudeCodeManager } = await openTab(t)
   const ask = async () => {
     const before = ends().length
@@ -177,6 +178,17 @@ test('a session that has asked for a while can work unasked again, also after it
   claudeCodeManager.interrupt('tab')
   claudeCodeManager.endSession('tab')
   await ask()
+  assert.doesNotMatch(read('arguments'), /--resume/)
+})
+
+test('a conversation that was stopped before Claude Code has said anything begins anew: it may have kept nothing', async (t) => {
+  const { begin, send, ends, told, read, claudeCodeManager } = await openTab(t)
+  send('BEGIN')
+  await until(() => told().some(({ type }) => type === 'session_init'))
+  claudeCodeManager.interrupt('tab')
+  await begin()
+  send('Go on')
+  await until(() => ends().length)
   assert.doesNotMatch(read('arguments'), /--resume/)
 })
 

@@ -332,7 +332,8 @@ export class ClaudeCodeManager implements CliSessions {
   #handle(tabId: string, tab: Tab, event: NormalizedEvent) {
     const { pacers, pushToOverlay, log } = this.#dependencies
     const { exchange } = tab
-    if ('sessionId' in event && event.sessionId) tab.conversation = event.sessionId
+    // Until it has said something, it has perhaps kept nothing of the conversation.
+    if (event.type !== 'session_init') tab.conversation = tab.session?.conversation ?? tab.conversation
     if (event.type === 'error') log(`Session error: ${event.message}`)
     if (event.type === 'session_init') {
       this.#logScreenControl(event.tools)

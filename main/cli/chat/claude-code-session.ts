@@ -48,6 +48,11 @@ export class ClaudeCodeSession {
     this.#options = options
   }
 
+  /** By which Claude Code knows it. */
+  get conversation(): string | null {
+    return this.#sessionId
+  }
+
   get isAlive(): boolean {
     return !this.#isDestroyed && this.#process !== undefined && this.#process.isRunning
   }
