@@ -4,9 +4,12 @@ import { redactMemorySecrets } from '../../redact-secrets.ts'
 
 /** As words of their own: a `tokenBudget` is no token. */
 const SECRET_KEY = /\b(?:api[_-]?key|secret|token|password|bearer|auth[_-]?code|refresh[_-]?token|access[_-]?token)\b/i
-/** Keys and passwords of no known form, which only the word before them gives away, and addresses that are one. */
+/**
+ * Keys and passwords of no known form, which only the word before them gives away, and addresses that are one. Nothing looks
+ * further than any of them is long: a prompt from elsewhere could hold the app up.
+ */
 const NAMED_SECRETS = [
-  /(?<=(?:password|passwd|secret|token|api[ _-]?key)[\w-]{0,20}["']?\s?(?:[:=]|is\b)\s?["']?)(?=[^\s"',;]*\d)(?=[^\s"',;]*[a-z])[^\s"',;]{6,}/gi,
+  /(?<=(?:password|passwd|secret|token|api[ _-]?key)[\w-]{0,20}["']?\s?(?:[:=]|is\b)\s?["']?)(?=[^\s"',;]{0,99}\d)(?=[^\s"',;]{0,99}[a-z])[^\s"',;]{6,}/gi,
   /(?<=hooks\.slack\.com\/services\/|discord(?:app)?\.com\/api\/webhooks\/)[\w/-]+/gi,
 ]
 const HOME_PATHS = [
