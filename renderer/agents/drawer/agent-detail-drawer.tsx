@@ -2,7 +2,7 @@ import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { Drawer, IconButton, icons, Note, OneLine, StatusDot } from '../../kit/index.ts'
 import { AgentAvatar, ManagerMark } from '../../org/index.ts'
 import { ActionRow } from '../actions/action-row.tsx'
-import { agentHealth, hasFailed, healthColor, healthLabel, restReason } from '../agent-health.ts'
+import { agentHealth, healthColor, healthLabel, restReason } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { AgentPropertyEditor } from '../editor/agent-property-editor.tsx'
 import { openAgentChat } from '../open-agent-chat.ts'
@@ -20,7 +20,7 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
   const { closeDrawer } = useList.getState()
   const health = agentHealth(agent)
   const rests = restReason(agent)
-  const failure = hasFailed(agent) && agent.lastOutput?.replace(/^Error: /, '')
+  const failure = agent.lastRunStatus === 'failed' && agent.lastOutput?.replace(/^Error: /, '')
   const message = () => {
     closeDrawer()
     openAgentChat(id)

@@ -73,7 +73,9 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
   })
 }
 
-function toOutcome({ id: agentId, name, lastRunStatus, lastOutput }: AgentStatusRow, timestamp: number): AgentOutcome {
+function toOutcome(agent: AgentStatusRow, timestamp: number): AgentOutcome {
+  const { id: agentId, name: agentName, lastRunStatus, blockedReason, lastOutput = '' } = agent
   const hasFailed = lastRunStatus !== 'completed'
-  return { id: crypto.randomUUID(), agentId, agentName: name, hasFailed, output: stripMd(lastOutput ?? ''), timestamp }
+  const output = stripMd(blockedReason ?? lastOutput) // one that was not let begin has said nothing new
+  return { id: crypto.randomUUID(), agentId, agentName, hasFailed, output, timestamp }
 }

@@ -35,7 +35,9 @@ test('agents that have ended their work are named for a while, one after the oth
     link.push(
       'tarvio:agent-status-update',
       runs.map(([lastRunFinishedAt, lastRunStatus, lastRunSource, status = 'idle'], id) => {
-        return { id: `${id}`, name: `Agent ${id}`, status, lastRunFinishedAt, lastRunStatus, lastRunSource }
+        const run = { lastRunFinishedAt, lastRunStatus, lastRunSource, lastOutput: 'Three tulips.' }
+        const blockedReason = lastRunStatus === 'blocked' ? 'No tokens are left.' : undefined
+        return { id: `${id}`, name: `Agent ${id}`, status, ...run, blockedReason }
       }),
     )
   const named = () => store.getState().outcomes.map(({ agentName, hasFailed }) => `${agentName} ${hasFailed}`)
@@ -48,6 +50,7 @@ test('agents that have ended their work are named for a while, one after the oth
     [2, 'completed', 'review_request'],
   )
   assert.deepEqual(named(), ['Agent 0 false', 'Agent 1 true'])
+  assert.equal(store.getState().outcomes[1]?.output, 'No tokens are left.')
   tell([3, 'failed', 'review_request'], [2, 'failed'])
   assert.deepEqual(named(), ['Agent 1 true', 'Agent 0 true'])
   mock.timers.tick(8_000)
