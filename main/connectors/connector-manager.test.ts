@@ -119,6 +119,7 @@ test('two processes renew a token once', async () => {
     createManager().ensureFreshAccessToken('gmail'),
   ])
   assert.deepEqual(tokens, ['new', 'new'])
+  assert.equal(await createManager().refreshAccessToken('gmail', 'old'), 'new', 'also for a request refused late')
   assert.equal(outside.calls.length, 1)
 })
 

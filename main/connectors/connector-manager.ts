@@ -103,8 +103,8 @@ export class ConnectorManager {
     return this.#readTokens(this.#states.find(id)).accessToken === accessToken ? accessToken : null
   }
 
-  /** null when there is no new token, which is logged. */
-  async refreshAccessToken(id: string): Promise<string | null> {
+  /** null when there is no new token, which is logged. Of many requests that were refused with one token, the first renews it. */
+  async refreshAccessToken(id: string, refusedToken?: string): Promise<string | null> {
     const { locateFolder, log } = this.#dependencies
     const connector = findConnector(id)
     if (!connector) {
@@ -112,7 +112,7 @@ export class ConnectorManager {
       return null
     }
     const folder = locateFolder()
-    const earlier = this.#readTokens(this.#states.find(id)).accessToken
+    const earlier = refusedToken ?? this.#readTokens(this.#states.find(id)).accessToken
     try {
       // Some providers take a refresh token only once, and then withdraw all tokens when a second process sends it.
       return await withLockFile(join(folder, `connector-${id}.lock`), async () => {

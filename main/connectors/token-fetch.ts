@@ -45,7 +45,7 @@ export async function fetchWithToken(
   }
   const send = (accessToken: string) => againWhenLimited(() => sendOnce(accessToken), signal)
   const response = await send(token)
-  const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId) : null
+  const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId, token) : null
   const isRenewed = newToken !== null && newToken !== token
   if (isRenewed) await response.body?.cancel()
   const last = isRenewed ? await send(newToken) : response
