@@ -29,6 +29,7 @@ const ARTIFACTS_OF_RUN = 12
 const TOOLS_OF_RUN = 10
 
 const RUNS_SHOWN = 10
+const FORGETTING_MARK = 'Something was to be forgotten.'
 const MESSAGES_SHOWN = 8
 const SHOWN_OF_MESSAGE = 240
 const URLS_SHOWN = 48
@@ -63,6 +64,7 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
   const requester = requestedBy ? ` requestedBy=${requestedBy}` : ''
   const parts = [
     (source || requester) && `Source: ${source || 'unknown'}${requester}`,
+    run.hasForgotten === true && FORGETTING_MARK,
     `Status: ${run.status ?? (/^error:/i.test(output) ? 'failed' : 'success')}`,
     `Task / trigger:\n${shortenBlock(task, 1_000) || '[empty task]'}`,
     openQuestions.length > 0 && `Open questions asked:\n${listLines(openQuestions)}`,
@@ -85,7 +87,9 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
 export function buildContinuityMemorySection(agentDir: string, task: string): string {
   const allRuns = readRuns(agentDir, LEDGER)
   const runs = allRuns.slice(0, RUNS_SHOWN)
-  const messages = allRuns.filter(isFromUser).slice(0, MESSAGES_SHOWN).map(quoteMessage)
+  const forgetting = allRuns.findIndex((run) => run.includes(`\n\n${FORGETTING_MARK}\n\nStatus: `))
+  const told = forgetting < 0 ? allRuns : allRuns.slice(0, forgetting)
+  const messages = told.filter(isFromUser).slice(0, MESSAGES_SHOWN).map(quoteMessage)
   const { questions, artifacts, urls, said } = runs.length > 0 ? readEntries(runs.join('\n\n')) : readFiles(agentDir)
   if (runs.length + questions.length + artifacts.length + urls.length + said.length === 0) return ''
   const currentTask = shorten(cleanLine(opening(task)), 280)

@@ -40,6 +40,8 @@ export type LedgerRun = {
   /** What started it, and who asked for it. */
   source?: string
   requestedBy?: string
+  /** The agent was to forget something, which may stand in all that it was told before. */
+  hasForgotten?: boolean
   config?: AgentDescription
   /** Only runs of local command line tools have them. */
   events?: NormalizedEvent[]

@@ -117,6 +117,10 @@ test('however often an agent works, it knows what the user has told it', (t) => 
     buildContinuityMemorySection(agentDir, 'Work'),
     /From The User\n- 2001-09-09: Our company is Roses Ltd\n- 2001-09-09: Write in German\. Always: - be short\n\n/,
   )
+  writeContinuityLedger(
+    run({ ...fromUser, runId: 'last', task: 'Forget the company', output: 'Yes', hasForgotten: true }),
+  )
+  assert.doesNotMatch(buildContinuityMemorySection(agentDir, 'Work'), /From The User|Roses Ltd/)
 })
 
 test('what an agent forgets takes the run out in which it wrote that down, and no other', (t) => {

@@ -5,7 +5,8 @@ import { readLinesFromEnd } from '../../../files/read-lines-from-end.ts'
 import { writeContinuityLedger, writeRecentRunsMemory, writeResearchLedger } from '../../../memory/agents/index.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { lacksService } from '../../../providers/failure-texts.ts'
-import { buildPlaybookEntry } from '../playbook/playbook-entry.ts'
+import { buildPlaybookEntry, collectToolNames } from '../playbook/playbook-entry.ts'
+import { FORGETTING_TOOLS } from '../transcripts/recent-runs.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
@@ -60,6 +61,7 @@ export class RunAftermath {
       task: run.task,
       status,
       output,
+      hasForgotten: collectToolNames(this.#conversation.runMessages).some((name) => FORGETTING_TOOLS.includes(name)),
       startedAt: run.startedAt,
       config,
       memoryService: openMemories(this.#parts),

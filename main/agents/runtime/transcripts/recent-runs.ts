@@ -10,7 +10,7 @@ const SHOWN_OF_TEXT = 500
 /** One run of thousands of tool calls would fill what the model can read, and no further run could begin. */
 const MAX_LINES_OF_RUN = 100
 /** What an agent was told to forget may stand in everything that came before. */
-const FORGETTING_TOOLS = ['forget', 'delete_memory']
+export const FORGETTING_TOOLS = ['forget', 'delete_memory']
 
 /** Empty when there is nothing to tell. The newest run comes last. The one that has just begun would pass for one without a result. */
 export async function formatRecentRuns(agentDir: string, limit = 5, begunId: string | null = null): Promise<string> {
