@@ -44,6 +44,9 @@ test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
   await page.getByTitle('Switch mode', { exact: true }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Code' }).click()
   await page.keyboard.type('go on')
+  for (const key of ['Control+A', 'Control+X']) await field.press(key)
+  await page.getByText('A week in May.').click()
+  await page.keyboard.press('Control+V')
   assert.equal(await field.inputValue(), 'Then go on')
 })
 

@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
 } from 'react'
 import { focusHome } from '../../kit/index.ts'
+import { letterOfKey } from '../../letter-of-key.ts'
 import { activeTab, openPanel } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 import { hasRightToLeft } from '../right-to-left.ts'
@@ -86,12 +87,13 @@ function isDialogOpen() {
 }
 
 /**
- * Whoever has read or pressed something beside the field, and then writes, means the field: the words would go nowhere, and each
+ * Whoever has read or pressed something beside the field, and then writes or pastes, means the field: the words would go nowhere, and each
  * space would press the button again. In pop-ups and lists of files, letters lead to a row; beside the browser of an agent, they
  * may be a password for the page there.
  */
-function isStrayWord({ target, key, ctrlKey, metaKey, altKey, defaultPrevented }: KeyboardEvent): boolean {
-  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey || defaultPrevented) return false
+function isStrayWord({ target, key, code, ctrlKey, metaKey, altKey, defaultPrevented }: KeyboardEvent): boolean {
+  const isWord = ctrlKey || metaKey ? letterOfKey({ key, code }) === 'v' : key.length === 1 && key !== ' '
+  if (!isWord || altKey || defaultPrevented) return false
   if (openPanel(useSessionStore.getState()) === 'browser') return false
   const pressed = target as Element
   return pressed.matches('body, button') && !pressed.closest('[role="group"], [role="dialog"]') && !isDialogOpen()
