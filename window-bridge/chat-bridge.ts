@@ -1,5 +1,5 @@
 import { type BridgeTransport, withoutWaiting } from './bridge-transport.ts'
-import type { PromptOptions, PromptRequest } from './chat.ts'
+import type { PromptOptions, PromptRequest, ShownEnd } from './chat.ts'
 
 export type ChatBridge = ReturnType<typeof createChatBridge>
 
@@ -27,14 +27,11 @@ export function createChatBridge({ request, packingRequest, subscription }: Brid
     tabHealth: request('tarvio:tab-health', 0),
     closeTab,
     deleteSession: request('tarvio:delete-session', 1),
-    restoreSession: packingRequest(
-      'tarvio:restore-session',
-      (tabId: string, sessionId: string, lastPrompt?: string) => ({
-        tabId,
-        sessionId,
-        ...(lastPrompt !== undefined && { lastPrompt }),
-      }),
-    ),
+    restoreSession: packingRequest('tarvio:restore-session', (tabId: string, sessionId: string, shown?: ShownEnd) => ({
+      tabId,
+      sessionId,
+      ...(shown && { shown }),
+    })),
     respondPermission: packingRequest(
       'tarvio:respond-permission',
       (tabId: string, questionId: string, optionId: string) => ({ tabId, questionId, optionId }),

@@ -14,6 +14,9 @@ export type ChatDocumentAttachment = { name: string; mimeType: string; extracted
 export type PromptAttachment =
   ({ type: 'image' } & Partial<ChatImageAttachment>) | ({ type: 'document' } & Partial<ChatDocumentAttachment>)
 
+/** How a reopened conversation ends in its tab. The place of the last prompt names it; the answer may be half of one. */
+export type ShownEnd = { lastPrompt: string; lastAnswer: string }
+
 /**
  * Where a prompt stands in its tab. One that was edited, or is sent again, stands where the earlier one stood, which the model
  * is then told of no more.
@@ -264,7 +267,7 @@ export type ChatRequests = {
   'tarvio:respond-permission': (answer: { tabId: string; questionId: string; optionId: string }) => boolean
   'tarvio:set-chat-mode': (chatMode: string) => void
 
-  'tarvio:restore-session': (session: { tabId: string; sessionId: string; lastPrompt?: string }) => boolean
+  'tarvio:restore-session': (session: { tabId: string; sessionId: string; shown?: ShownEnd }) => boolean
   'tarvio:list-sessions': (projectPath?: string) => SessionSummary[]
   'tarvio:load-session': (session: { sessionId: string; projectPath?: string }) => SessionTimelineEntry[]
 

@@ -19,6 +19,7 @@ import type {
   PromptOptions,
   PromptPlace,
   PromptRequest,
+  ShownEnd,
 } from '../../window-bridge/chat.ts'
 import type {
   AttachedFile,
@@ -291,10 +292,10 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:retry': [isPromptRequest],
   'tarvio:send-message': [isText, optional(isText), optional(isText)],
   'tarvio:restore-session': [
-    recordOf<{ tabId: string; sessionId: string; lastPrompt?: string }>({
+    recordOf<{ tabId: string; sessionId: string; shown?: ShownEnd }>({
       tabId: isText,
       sessionId: isText,
-      lastPrompt: orAbsent(isText),
+      shown: orAbsent(recordOf<ShownEnd>({ lastPrompt: isText, lastAnswer: isText })),
     }),
   ],
   'tarvio:load-session': [isSessionName],

@@ -124,20 +124,30 @@ test('a conversation goes on after the app was killed between two tool calls', a
 })
 
 test('a reopened tab goes on with all that was said in it, unless somebody else has answered its last prompt', async (t) => {
-  const { engine, outside, lastMessages, files } = await createTestEngine(t)
+  const { engine, createEngine, outside, lastMessages, files } = await createTestEngine(t)
   outside.on(MODEL, strict(chat(['A long answer.'])))
   const answered = (text: string, id: string, after: string | null) =>
     engine.sendMessage(ask(text, { place: { id, after } }))
   await answered('First', 'one/0', null)
   engine.deleteSession('tab')
-  assert.equal(engine.restoreSession('tab', 'tab', 'of a coding CLI/0'), false)
-  assert.equal(engine.restoreSession('tab', 'tab', 'one/0'), true)
+  const shown = { lastPrompt: 'one/0', lastAnswer: 'A long' }
+  assert.equal(engine.restoreSession('tab', 'tab', { ...shown, lastPrompt: 'of a coding CLI/0' }), false)
+  assert.equal(engine.restoreSession('tab', 'tab', shown), true)
   await answered('Second', 'two/0', 'one/0')
   const said = [{ content: 'First' }, { content: 'A long answer.' }, { content: 'Second' }]
   assert.partialDeepStrictEqual(lastMessages(), said)
 
+  outside.on(MODEL, chat(['Half'], { end: 'hang' }), strict(chat(['Done.'])))
+  const lostTurn = answered('Third', 'three/0', 'two/0')
+  while (outside.calls.length < 3) await delay(5)
+  const restarted = createEngine()
+  assert.equal(restarted.restoreSession('tab', 'tab', { lastPrompt: 'three/0', lastAnswer: 'Half' }), true)
+  await restarted.sendMessage(ask('Go on', { place: { id: 'four/0', after: 'three/0' } }))
+  assert.partialDeepStrictEqual(lastMessages().slice(-3), [{ content: 'Third' }, { content: 'Half' }, {}])
+
   engine.deleteSession('tab')
-  await answered('Anew', 'three/0', null) // keeps what was there
+  await lostTurn
+  await answered('Anew', 'five/0', null) // keeps what was there
   assert.match(files.texts.get('tab')!, /Second/)
   assert.equal(files.texts.size, 2)
 })

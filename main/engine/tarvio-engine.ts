@@ -7,6 +7,7 @@ import type {
   NormalizedEvent,
   SessionSummary,
   SessionTimelineEntry,
+  ShownEnd,
   TabHealthReport,
 } from '../../window-bridge/chat.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
@@ -89,20 +90,25 @@ export class TarvioEngine {
   }
 
   /**
-   * Goes on with a stored conversation in the tab. False when there is none of that id, or when others have answered
-   * `lastPrompt`; the tab stays as it is then.
+   * Goes on with a stored conversation in the tab. False when there is none of that id, or when others have answered the last
+   * prompt that is `shown`; the tab stays as it is then.
    */
-  restoreSession(tabId: string, sessionId: string, lastPrompt?: string): boolean {
+  restoreSession(tabId: string, sessionId: string, shown?: ShownEnd): boolean {
     const record = this.#persistence?.loadSessionRecord(sessionId)
     if (!record) return false
     const prompts = record.messages.flatMap(({ place }) => place?.id ?? []) // older conversations name none
-    if (lastPrompt !== undefined && prompts.length > 0 && !prompts.includes(lastPrompt)) return false
+    if (shown && prompts.length > 0 && !prompts.includes(shown.lastPrompt)) return false
+    const messages = [...record.messages]
+    const isUnanswered = messages.at(-1)?.role !== 'assistant' // the app has ended before the answer did
+    if (shown?.lastAnswer && isUnanswered) {
+      messages.push({ role: 'assistant', content: shown.lastAnswer, timestamp: this.#dependencies.now() })
+    }
     this.deleteSession(tabId)
     const { projectPath, createdAt, model } = record
     const session: MainChatSession = {
       ...this.#newSession(tabId),
       ...(!this.#isOpen(sessionId) && { conversationId: sessionId }),
-      ...{ messages: [...record.messages], projectPath, createdAt, model },
+      ...{ messages, projectPath, createdAt, model },
     }
     this.#sessions.set(tabId, session)
     this.#emitSessionInit(session, true)

@@ -13,9 +13,9 @@ type Dependencies = {
 export function answerChatHistoryRequests(answer: AnswerRequest, dependencies: Dependencies): void {
   const { tarvioEngine, logMain } = dependencies
   const { db } = dependencies.chatHistory
-  answer('tarvio:restore-session', ({ tabId, sessionId, lastPrompt }) => {
+  answer('tarvio:restore-session', ({ tabId, sessionId, shown }) => {
     logMain(`IPC RESTORE_SESSION: tab=${tabId} session=${sessionId}`)
-    return tarvioEngine.restoreSession(tabId, sessionId, lastPrompt)
+    return tarvioEngine.restoreSession(tabId, sessionId, shown)
   })
   answer('tarvio:list-sessions', (projectPath) => tarvioEngine.listSessions(projectPath))
   answer('tarvio:load-session', ({ sessionId }) => tarvioEngine.loadSession(sessionId))

@@ -1,5 +1,5 @@
 /** Brings stored conversations back into tabs. */
-import type { ChatMessageRecord, SessionTimelineEntry, TabHealth } from '../../../window-bridge/chat.ts'
+import type { ChatMessageRecord, SessionTimelineEntry, ShownEnd, TabHealth } from '../../../window-bridge/chat.ts'
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { INITIAL_RENDER_CAP } from '../../chat/conversation/message-window.ts'
@@ -122,9 +122,7 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
     const isRunning = session?.alive ?? false
     if (!isRunning) void answerOf(this.#tarvio.createSession(id))
     const stored = this.#shown(id, rows)
-    const prompt = stored.findLast(({ role }) => role === 'user')
-    const lastPrompt = prompt ? versionId(prompt) : stored.length ? 'too far back' : undefined
-    const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id, lastPrompt)))
+    const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id, endOf(stored))))
     const messages = stored.length ? asLeft(stored, session) : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
     return makeLocalTab({
@@ -209,6 +207,17 @@ const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth, messages: Ta
   needsContextRecovery: false,
   hasMissedText: true,
 })
+
+function endOf(stored: TabMessage[]): ShownEnd | undefined {
+  const prompt = stored.findLast(({ role }) => role === 'user')
+  const last = stored.at(-1)
+  return (
+    last && {
+      lastPrompt: prompt ? versionId(prompt) : '', // too far back
+      lastAnswer: last.role === 'assistant' ? last.content : '',
+    }
+  )
+}
 
 /** What the engine still knows of is brought back whole. */
 function asLeft(stored: TabMessage[], session: TabHealth | undefined): TabMessage[] {

@@ -173,7 +173,10 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
     .map(([, message]) => (message as { content: string }).content)
   assert.deepEqual(saved, ['When?'])
 
-  overlay.link.answer('tarvio:restore-session', (asked) => (asked as { lastPrompt: string }).lastPrompt === 'm1/0')
+  overlay.link.answer('tarvio:restore-session', (asked) => {
+    assert.partialDeepStrictEqual(asked, { shown: { lastPrompt: 'm1/0', lastAnswer: 'A painter.' } })
+    return true
+  })
   await resumeSession('remembered', 'Painters')
   assert.partialDeepStrictEqual(overlay.tab(), { id: 'remembered', claudeSessionId: 'remembered' })
   await sendMessage('Where?')
