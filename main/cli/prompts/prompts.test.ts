@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
@@ -29,6 +29,9 @@ test('a CLI learns of the project and the state of its repository', async (t) =>
   writeFileSync(join(folder, 'two'), '')
   assert.match(await state(), /^Git branch: main \(2 uncommitted changes\)\n/)
   assert.equal(await readProjectName(folder), 'bakery')
+  git('config', 'core.fsmonitor', `touch ${join(folder, 'ran')}; false`) // as a project from elsewhere may bring it
+  assert.equal(await state(), '')
+  assert.ok(!existsSync(join(folder, 'ran')))
 })
 
 const brain: CliBrain = {

@@ -7,14 +7,23 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 
 const GIT_TIMEOUT_MS = 3_000
 
-/** Empty where git does not answer, for instance outside a work tree. */
+/** Settings of the repository itself that name programs, which git would run for the questions below. */
+const RUNS_PROGRAMS =
+  /^(?:local|worktree)\t(?:core\.(?:fsmonitor|sshcommand|gitproxy)$|(?:credential|filter|gpg|protocol)\.|remote\..*\.(?:uploadpack|vcs)$)/im
+
+/**
+ * Empty where git does not answer, for instance outside a work tree, and where it would run what somebody else may have put into
+ * the folder.
+ */
 export async function describeGitContext(programs: LocalPrograms, folder: string): Promise<string> {
   // Without the lock, the user's own git is not held up.
   const git = (...args: string[]) => programs.run('git', ['--no-optional-locks', '-C', folder, ...args], GIT_TIMEOUT_MS)
+  const settings = await git('config', '--list', '--show-scope', '--name-only')
+  if (!settings.ok || RUNS_PROGRAMS.test(settings.output)) return ''
   const answers = await Promise.all([
     git('rev-parse', '--abbrev-ref', 'HEAD'),
     git('log', '--oneline', '-5'),
-    git('status', '--short'),
+    git('status', '--short', '--ignore-submodules'), // they have settings of their own
   ])
   if (!answers.every(({ ok }) => ok)) return ''
   const [branch, commits, status] = answers.map(({ output }) => output.trim()) as [string, string, string]
