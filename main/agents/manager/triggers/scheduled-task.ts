@@ -8,5 +8,5 @@ export function withScheduledTask(text: string, { schedule, triggers }: AgentCon
     const { expression, task } = trigger.config
     return expression === schedule && isText(task) && task ? [task] : []
   })
-  return [text, ...tasks].join('\n\n')
+  return [text, ...new Set(tasks)].join('\n\n')
 }

@@ -26,6 +26,7 @@ test('an agent runs by its newest schedule, and by the one before when that is d
     await call('manage_cron', { action: 'create', schedule: hourly }),
     `Cron created: cron-8 — ${hourly}\nYou run by it from now on, and no longer by ${daily}.`,
   )
+  assert.match(await call('manage_cron', { action: 'create', schedule: hourly }), /^Cron created: cron-8/)
   assert.equal(config.schedule, hourly)
   assert.equal(
     await call('manage_cron', { action: 'list' }),
@@ -47,7 +48,7 @@ test('an agent runs by its newest schedule, and by the one before when that is d
   assert.equal(refused, 'Error: Invalid cron expression: "@daily"')
   assert.equal(await call('manage_cron', { action: 'update', id: 'x' }), 'Error: Trigger x not found')
   assert.equal(config.schedule, daily)
-  assert.equal(changes, 3)
+  assert.equal(changes, 4)
   await call('manage_cron', { action: 'update', id: 'cron-7', schedule: hourly, task: 'Water the roses' })
   assert.equal(config.schedule, hourly)
   assert.equal(withScheduledTask('It is time.', config), 'It is time.\n\nWater the roses')

@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
@@ -170,8 +171,11 @@ function deleteTrigger(id: string, { parts }: ToolSetting) {
 // ----
 
 /** Answers its id. Two may be made in the same millisecond. */
+/** Some agents set up again in each run what they do regularly: the one that is there stands for it. */
 function addTrigger(type: AgentTrigger['type'], config: Record<string, unknown>, { parts }: ToolSetting): string {
   const { triggers } = parts.agent.config
+  const known = triggers.find((one) => one?.type === type && one.enabled && isDeepStrictEqual(one.config, config))
+  if (known) return known.id
   let time = parts.services.now()
   while (triggers.some((trigger) => trigger?.id === `${type}-${time}`)) time++
   const id = `${type}-${time}`
