@@ -2,7 +2,8 @@
  * Agents ask Gmail itself. It answers the texts of mails in base64, after thousands of characters of signatures, and wants them
  * so; no model reads or writes that without mistakes.
  */
-import { isRecord } from '../../../window-bridge/shapes.ts'
+import { isUtf8 } from 'node:buffer'
+import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
 import { listAttachments, readMailBody } from './mail-body.ts'
@@ -37,9 +38,16 @@ export function withEncodedMail(body: string): string {
 function readable(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(readable)
   if (!isRecord(value)) return value
+  if (isText(value.data) && isNumber(value.size)) return { ...value, data: readAttachment(value.data) }
   const { payload, ...rest } = value
   const others = Object.fromEntries(Object.entries(rest).map(([name, part]) => [name, readable(part)]))
   return isRecord(payload) ? { ...others, ...describeMail(payload) } : others
+}
+
+/** In base64, one picture would use up an agent's budget of a day. */
+function readAttachment(data: string): string {
+  const bytes = Buffer.from(data, 'base64url')
+  return isUtf8(bytes) ? bytes.toString() : '(This file holds no plain text, so it cannot be read with this tool.)'
 }
 
 function describeMail(payload: Record<string, unknown>) {

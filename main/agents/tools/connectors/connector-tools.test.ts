@@ -135,6 +135,16 @@ test('an agent reads and writes mails as text, which Gmail has in base64', async
     attachments: [{ filename: 'Offer.pdf', mimeType: 'application/pdf', size: 5, attachmentId: 'a1' }],
   })
 
+  const readFile = async (bytes: Buffer) => {
+    const file = json({ size: bytes.length, data: bytes.toString('base64url') })
+    outside.on('GET gmail.googleapis.com/gmail/v1/users/me/messages/m1/attachments/a1', file)
+    return JSON.parse(
+      textOf(await connector_api({ connector: 'gmail', url: `${messages}/m1/attachments/a1` }, setting)),
+    )
+  }
+  assert.equal((await readFile(Buffer.from('name;sum'))).data, 'name;sum')
+  assert.match((await readFile(Buffer.from([0x89, 0xff]))).data, /holds no plain text/)
+
   const send = async (raw: string) => {
     const body = JSON.stringify({ threadId: 't1', raw })
     await pipedream_api({ app: 'gmail', url: `${messages}/send`, method: 'post', body }, setting)

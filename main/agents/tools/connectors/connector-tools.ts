@@ -23,7 +23,7 @@ const MAX_ANSWER_LENGTH = 5_120
 /** What Pipedream answers is given whole, as far as any tool's answer is. */
 const MAX_PIPEDREAM_LENGTH = 100_000
 /** Gmail's answers are much shorter once they can be read. */
-const MAX_GMAIL_LENGTH = 10_000_000
+const MAX_GMAIL_LENGTH = 40_000_000
 
 type Dependencies = TokenFetchDependencies & {
   connectedApps: Pick<ConnectedApps, 'list' | 'listPipedreamApps'>
