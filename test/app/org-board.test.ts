@@ -54,6 +54,10 @@ test('on a new account the user staffs the organisation chart, and finds it agai
   await page.keyboard.press('Enter')
   const research = columns.filter({ hasText: 'Research' })
   await research.getByRole('button', { name: 'Add department' }).click()
+  await page.keyboard.type('x'.repeat(61))
+  await page.keyboard.press('Enter')
+  await page.getByText('Department name too long').waitFor()
+  await research.getByRole('button', { name: 'Add department' }).click()
   await page.keyboard.type('l')
   await page.dispatchEvent(':focus', 'focusout') // the user looks at another program
   await page.keyboard.type('ab')

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { Button, EmptyState, IconButton, icons, Loading } from '../../kit/index.ts'
+import { BriefToast, Button, EmptyState, IconButton, icons, Loading, Toasts } from '../../kit/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
 import type { OrgBoardData } from './board-model.ts'
 import { BoardZoomContext } from './board-zoom-context.ts'
@@ -35,7 +35,7 @@ function Board({ data }: { data: OrgBoardData }) {
   const viewport = useRef<HTMLDivElement>(null)
   const chart = useRef<HTMLDivElement>(null)
   const view = useBoardView(viewport, chart)
-  const { actions, dialog, closeDialog } = useBoardActions()
+  const { actions, dialog, closeDialog, error } = useBoardActions()
   return (
     <BoardZoomContext value={view.getZoom}>
       <div className="board">
@@ -66,6 +66,13 @@ function Board({ data }: { data: OrgBoardData }) {
         </div>
       </div>
       <DragPreview />
+      <Toasts at="bottom-center" level="notice">
+        {error && (
+          <BriefToast key={error.key} tone="error">
+            {error.text}
+          </BriefToast>
+        )}
+      </Toasts>
       {dialog && <Dialog dialog={dialog} onClose={closeDialog} />}
     </BoardZoomContext>
   )

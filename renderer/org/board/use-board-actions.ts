@@ -1,5 +1,7 @@
 import { useState } from 'react'
+import { errorMessage } from '../../../window-bridge/result.ts'
 import { useDepartmentStore } from '../../stores.ts'
+import { useBriefError } from '../use-brief-error.ts'
 import type { DeptRender, DivisionRender } from './board-model.ts'
 import type { SeatScope } from './drag/drag-intent.ts'
 
@@ -27,13 +29,17 @@ export type BoardDialog =
 
 export function useBoardActions() {
   const [dialog, setDialog] = useState<BoardDialog | null>(null)
-  const [actions] = useState(() => createActions(setDialog))
-  return { actions, dialog, closeDialog: () => setDialog(null) }
+  const { error, tell } = useBriefError()
+  const [actions] = useState(() => createActions(setDialog, tell))
+  return { actions, dialog, closeDialog: () => setDialog(null), error }
 }
 
-function createActions(open: (dialog: BoardDialog) => void): BoardActions {
+function createActions(open: (dialog: BoardDialog) => void, tell: (error: string) => void): BoardActions {
   const chart = useDepartmentStore.getState
-  const warn = (about: string, details: object) => console.warn(`[OrgBoard] ${about}`, details)
+  const fail = (error: string, details: object) => {
+    console.warn(`[OrgBoard] ${error}`, details)
+    tell(error)
+  }
   return {
     pickManager: (scope, scopeId, headerLabel) =>
       open({ kind: 'picker', mode: 'manager', scope, scopeId, headerLabel }),
@@ -41,17 +47,18 @@ function createActions(open: (dialog: BoardDialog) => void): BoardActions {
       open({ kind: 'picker', mode: 'worker', scope: 'department', scopeId, headerLabel }),
     async renameDivision(divisionId, name) {
       const answer = await chart().renameDivision(divisionId, name)
-      if (!answer.success) warn('renameDivision failed', { divisionId, error: answer.error })
+      if (!answer.success) fail(answer.error, { divisionId })
     },
     async renameDepartment(departmentId, name) {
-      if (!(await chart().updateDepartment(departmentId, { name }))) warn('updateDepartment failed', { departmentId })
+      if (!(await chart().updateDepartment(departmentId, { name })))
+        fail('The department could not be renamed', { departmentId })
     },
     async addDepartment(name, divisionId) {
       try {
         const department = await chart().addDepartment(name, divisionId)
-        if (!department) warn('addDepartment returned null', { divisionId })
+        if (!department) console.warn('[OrgBoard] addDepartment returned null', { divisionId })
       } catch (error) {
-        warn('addDepartment failed', { divisionId, error })
+        fail(errorMessage(error), { divisionId })
       }
     },
     askToDeleteDivision: ({ divisionId: id, displayName: name, templateSlot }) =>
