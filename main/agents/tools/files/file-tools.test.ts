@@ -116,6 +116,8 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['cat ~/.ssh/id_ed25519', 'asked'],
   ['ssh -i ~/.ssh/id_ed25519 host true; cat ~/.ssh/id_ed25519', 'asked'],
   ['secret-tool search --all application tarvio', 'asked'],
+  ['cp ~/.mozilla/firefox/*/cookies.sqlite .', 'asked'],
+  ['cat "$HOME/.config/google-chrome/Default/Login Data"', 'asked'],
   ['grep -r sk- ~', 'asked'],
   ['grep -rh "sk-" "$HOME/" | head', 'asked'],
   ['ls -la', 'run'],
@@ -127,6 +129,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['curl -s a.example | python3.11 -m json.tool', 'run'],
   ['grep -r sk- ~/garden notes/ && ls', 'run'],
   ['ls ./.aws-sam/build', 'run'],
+  ['cat .dockerignore', 'run'],
 ]
 
 test('what could do harm is run only when the user agrees, or never', async (t) => {
