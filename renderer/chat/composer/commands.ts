@@ -1,6 +1,7 @@
 /** The composer's own commands, such as `/cost`. What they tell stands in the tab. */
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import { cliRouteOf } from '../../state/session/cli-routes.ts'
+import { CLEARED_NOTE } from '../../state/session/conversation-digest.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { costMessage, HELP_MESSAGE, mcpMessage, modelMessage } from './command-answers.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
@@ -37,7 +38,7 @@ export function createCommandActions(
   const run: Record<BuiltInCommand, () => void> = {
     '/clear'() {
       sessions.getState().clearTab()
-      tell('Conversation cleared.')
+      tell(CLEARED_NOTE)
     },
     '/cost': () => tell(costMessage(currentTab()?.lastResult ?? null)),
     async '/model'() {

@@ -7,6 +7,8 @@ const RECOVERED_HEADER =
   '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
 
 const MAX_STEPS_OF_TURN = 10
+/** Stands in the tab, also when it is reopened with all that was said before. No model hears of that again. */
+export const CLEARED_NOTE = 'Conversation cleared.'
 
 const PLAN_INSTRUCTION =
   'You are the executor of this plan. Implement it exactly as written. Do not propose a new plan. Do not ask for approval again. Where it is ambiguous, take the smallest reasonable interpretation and go on.'
@@ -60,6 +62,7 @@ function latest(messages: readonly TabMessage[], count: number): TabMessage[] {
   let steps = 0
   for (let at = messages.length - 1; at >= 0 && chosen.length < count; at--) {
     const message = messages[at]!
+    if (message.role === 'system' && message.content === CLEARED_NOTE) break
     steps = message.role === 'user' ? 0 : steps + 1
     if (steps <= MAX_STEPS_OF_TURN) chosen.push(message)
   }

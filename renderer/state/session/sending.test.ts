@@ -162,6 +162,12 @@ test('whoever takes over in the middle of a long piece of work hears what it is'
   }
 })
 
+test('whoever takes over hears nothing of what the user has cleared', () => {
+  const said = ['user: Old', 'assistant: Older', 'system: Conversation cleared.', 'user: New', 'assistant: Newer']
+  const messages = said.map((line) => ({ role: line.split(': ')[0], content: line.split(': ')[1] })) as never
+  assert.equal(buildConversationContextDigest(messages), 'User: New\n\nAssistant: Newer')
+})
+
 test('whoever takes over learns which files the user has sent', () => {
   const messages = [
     { role: 'user', content: 'Sum it up', attachments: [pdf, picture] },
