@@ -118,8 +118,12 @@ test('a mail is sent as it was written', async () => {
 })
 
 test('a comma in a name makes no second recipient', async () => {
-  const mail = await mailOf({ to: 'Doe, Ann <ann@example.com>,Größe, Jo <jo@example.com>', subject: 'x', body: 'x' })
-  assert.match(mail, /^To: "Doe, Ann" <ann@example\.com>, =\?UTF-8\?B\?R3LDtsOfZSwgSm8=\?= <jo@example\.com>\r\n/)
+  const mail = await mailOf({
+    to: 'Doe, Ann "Ann" <ann@example.com>,Größe, Jo <jo@example.com>',
+    subject: 'x',
+    body: 'x',
+  })
+  assert.match(mail, /^To: "Doe, Ann Ann" <ann@example\.com>, =\?UTF-8\?B\?R3LDtsOfZSwgSm8=\?= <jo@example\.com>\r\n/)
 })
 
 test('an answer goes into the thread of the mail that it answers', async () => {

@@ -63,8 +63,9 @@ function encodeAddresses(list: string): string {
 function encodeName(mailbox: string): string {
   const end = mailbox.lastIndexOf('<')
   const name = mailbox.slice(0, Math.max(0, end)).trim()
-  if (/^[^"]*,/.test(name) && isAscii(name)) return `"${name}" ${mailbox.slice(end)}`
-  return isAscii(name) ? mailbox : `${encodeText(name.replaceAll('"', ''))} ${mailbox.slice(end)}`
+  if (isAscii(name) && !/^[^"]*,/.test(name)) return mailbox
+  const plain = name.replaceAll('"', '')
+  return `${isAscii(plain) ? `"${plain}"` : encodeText(plain)} ${mailbox.slice(end)}`
 }
 
 function encodeText(text: string): string {
