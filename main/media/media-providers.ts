@@ -174,13 +174,15 @@ function ownGoogle(kind: keyof typeof GOOGLE_MODELS): Tier {
 
 /** A key opens all models of its company, also where the user has chosen some for chats alone. */
 function openAiKey(kind: keyof typeof OPENAI_MODELS): Tier {
-  return (provider, named = OPENAI_MODELS[kind].byDefault) =>
-    isOwnEndpointOn(provider, [OPENAI]) ? select('openai', provider, addressOf(provider), named) : null
+  const { byDefault } = OPENAI_MODELS[kind]
+  return (provider) =>
+    isOwnEndpointOn(provider, [OPENAI]) ? select('openai', provider, addressOf(provider), byDefault) : null
 }
 
 function googleKey(kind: keyof typeof GOOGLE_MODELS): Tier {
-  return (provider, named = GOOGLE_MODELS[kind].byDefault) =>
-    isOwnEndpointOn(provider, GOOGLE_HOSTS) ? select('google', provider, GOOGLE_BASE, named) : null
+  const { byDefault } = GOOGLE_MODELS[kind]
+  return (provider) =>
+    isOwnEndpointOn(provider, GOOGLE_HOSTS) ? select('google', provider, GOOGLE_BASE, byDefault) : null
 }
 
 function elevenLabs(kind: keyof typeof ELEVENLABS_MODELS): Tier {
