@@ -103,9 +103,9 @@ export class PartitionBrowser {
       ({ sessionId, targetInfo }: { sessionId: string; targetInfo: TargetInfo }) => {
         const session = connection.session(sessionId)
         const { targetId, type, openerId, canAccessOpener } = targetInfo
-        const opener = openerId && this.#pages.get(openerId)
+        const opener = this.#pages.get(openerId ?? '')
         if (opener && canAccessOpener) opener.announceWindow(this.#createPage(browser, session, targetId))
-        else if (openerId) refusePopup(browser, session, targetId, opener || undefined)
+        else if (openerId) refusePopup(browser, session, targetId, opener)
         else if (type === 'page') this.#sessions.set(targetId, session)
         // Every new target waits for this, workers too. It fails only when the target has gone meanwhile.
         session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
