@@ -4,7 +4,6 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { oneLine } from '../../window-bridge/one-line.ts'
 import { STANDARD_AGENT_ORG_TEMPLATE } from '../../window-bridge/org-template.ts'
 import type { DivisionLead, DivisionRecord, OrgRecord } from '../../window-bridge/organisation.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
@@ -16,12 +15,11 @@ import { createGeneralDepartment } from './chart/general-department.ts'
 import type { OrgFileName } from './chart/org-files.ts'
 import { mapHoldersToPlaces } from './chart/seats.ts'
 import type { ChartServices } from './chart-services.ts'
+import { checkName } from './check-name.ts'
 import { type DivisionDeletion, deleteDivision } from './delete-division.ts'
 import type { ManagerSeats } from './manager-seats.ts'
 import { normalizePowerups } from './section-powerups.ts'
 import { GENERAL_SECTION_ID } from './sections.ts'
-
-const MAX_NAME_LENGTH = 60
 
 type Dependencies = ChartServices & { placement: AgentPlacement; managerSeats: ManagerSeats }
 type WriteRecords = (file: OrgFileName, records: readonly object[], before: readonly object[]) => void
@@ -388,13 +386,6 @@ export class OrgChartOperations {
       this.#dependencies.log(`[channel-seeder] ${what} failed: ${errorMessage(error)}`)
     }
   }
-}
-
-function checkName(given: string, kind: 'Org' | 'Division' | 'Department'): string {
-  const name = oneLine(given).trim()
-  if (!name) throw new Error(`${kind} name required`)
-  if (name.length > MAX_NAME_LENGTH) throw new Error(`${kind} name too long (max ${MAX_NAME_LENGTH})`)
-  return name
 }
 
 /** Names without Latin letters and records made at once would otherwise share their ids. */

@@ -280,6 +280,7 @@ test('the chart is changed by its names, each looked up in one organisation', as
   assert.throws(() => move({ departmentName: 'Promotion', divisionName: 'Quality' }), /"Promotion" not found/)
   const { toDepartmentId } = move({ departmentName: 'Income' })
   company.sections.updateSection(toDepartmentId, { name: 'Growth' })
+  assert.throws(() => company.sections.updateSection(toDepartmentId, { name: 'x'.repeat(61) }), /name too long/)
   assert.equal(move({ departmentName: 'growth' }).toDepartmentId, toDepartmentId)
   const { toDivisionId } = move({ departmentName: 'Promotion', divisionName: 'Finance' })
   assert.equal(toDivisionId, division('Finance', orgId).id)

@@ -12,6 +12,7 @@ import { readFileVersion } from '../files/file-version.ts'
 import { readJsonFile } from '../files/read-json-file.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 import type { OrgFiles } from './chart/org-files.ts'
+import { checkName } from './check-name.ts'
 import { normalizePowerups } from './section-powerups.ts'
 
 export const GENERAL_SECTION_ID = 'general'
@@ -90,8 +91,9 @@ export class Sections {
   updateSection(sectionId: string, patch: Partial<Pick<SectionRecord, 'name' | 'powerups' | 'agentIds'>>): void {
     const section = this.getSection(sectionId)
     if (!section) throw new Error(`Section "${sectionId}" not found`)
-    const { name, powerups, agentIds } = patch
-    if (name !== undefined) {
+    const { powerups, agentIds } = patch
+    if (patch.name !== undefined) {
+      const name = checkName(patch.name, 'Department')
       this.#renameDepartment(sectionId, name)
       section.name = name
     }

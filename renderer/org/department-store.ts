@@ -44,7 +44,7 @@ export type DepartmentActions = {
   /** Rejects with a sentence for the user. null when the new department can't be shown. */
   addDepartment(name: string, divisionId: string | null): Promise<DepartmentView | null>
   removeDepartment(departmentId: string): Promise<boolean>
-  updateDepartment(departmentId: string, changes: { name: string }): Promise<boolean>
+  updateDepartment(departmentId: string, changes: { name: string }): Promise<ChartOutcome>
   assignAgent(departmentId: string, agentId: string): Promise<boolean>
   unassignAgent(departmentId: string, agentId: string): Promise<boolean>
   moveDepartmentToDivision(departmentId: string, divisionId: string): Promise<ChartOutcome>
@@ -303,8 +303,8 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
       },
       removeDepartment: async (departmentId) =>
         (await edit(() => bridge.deleteSection(departmentId), 'deleteSection failed')).success,
-      updateDepartment: async (departmentId, changes) =>
-        (await edit(() => bridge.updateSection(departmentId, changes), 'updateSection failed')).success,
+      updateDepartment: (departmentId, changes) =>
+        edit(() => bridge.updateSection(departmentId, changes), 'updateSection failed'),
       assignAgent: async (departmentId, agentId) =>
         (await edit(() => bridge.moveAgentToSection(agentId, departmentId), 'moveAgentToSection failed')).success,
       unassignAgent: async (_departmentId, agentId) =>

@@ -50,8 +50,8 @@ function createActions(open: (dialog: BoardDialog) => void, tell: (error: string
       if (!answer.success) fail(answer.error, { divisionId })
     },
     async renameDepartment(departmentId, name) {
-      if (!(await chart().updateDepartment(departmentId, { name })))
-        fail('The department could not be renamed', { departmentId })
+      const answer = await chart().updateDepartment(departmentId, { name })
+      if (!answer.success) fail(answer.error, { departmentId })
     },
     async addDepartment(name, divisionId) {
       try {
