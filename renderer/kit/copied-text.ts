@@ -1,6 +1,8 @@
 /** Each is drawn twice, for the eye and for those who listen. */
 const FORMULA = '.kit-formula[data-source]'
 const LEFT_OUT = 'button, iframe, audio, video, .kit-code > figcaption, annotation'
+/** Its title has the words for which it stands. */
+const ICON_OF_LINK = 'button[data-address]'
 const OF_THE_PAGE = /^(?:class|style|title|role|tabindex|(?:aria|data)-.*)$/
 
 /**
@@ -29,6 +31,10 @@ function readRange(range: Range): { text: string; html: string } {
   const around = formula?.parentElement ?? within
   const copied = around.cloneNode() as HTMLElement
   copied.append(range.cloneContents())
+  for (const icon of copied.querySelectorAll<HTMLElement>(ICON_OF_LINK)) {
+    icon.replaceWith(linkTo(icon.dataset.address!, [icon.title]))
+  }
+  for (const card of copied.querySelectorAll('.kit-image-card')) card.replaceWith(...card.querySelectorAll('img'))
   for (const element of copied.querySelectorAll(LEFT_OUT)) element.remove()
   around.after(copied) // only there does it have its line breaks
   try {
@@ -53,15 +59,15 @@ function readCopy(copied: HTMLElement) {
   for (const element of elements) {
     const address = element.matches('.kit-link') && element.title
     for (const { name } of [...element.attributes]) if (OF_THE_PAGE.test(name)) element.removeAttribute(name)
-    if (address) element.replaceWith(linkTo(address, element))
+    if (address) element.replaceWith(linkTo(address, [...element.childNodes]))
   }
   for (const element of withBlanks) element.style.whiteSpace = 'pre-wrap'
   return { text, html: copied.outerHTML }
 }
 
-function linkTo(address: string, { childNodes }: Element): Element {
+function linkTo(address: string, words: (Node | string)[]): Element {
   const link = document.createElement('a')
   link.href = address
-  link.append(...childNodes)
+  link.append(...words)
   return link
 }

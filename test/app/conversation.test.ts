@@ -53,7 +53,7 @@ test('an answer is readable while it is written, and all of it is there again af
   outside.on(
     MODEL,
     chat([
-      `${'>'.repeat(5_000)} too deep to be drawn\n\nBut **here** I am.\n\n$x^2$ is [a square](https://example.com/square)`,
+      `${'>'.repeat(5_000)} too deep to be drawn\n\nBut **here** I am.\n\n$x^2$ is [a square](https://example.com/square) of [b.md](https://example.com/b)`,
     ]),
   )
   await restarted.locator('textarea').fill('Go on')
@@ -61,8 +61,11 @@ test('an answer is readable while it is written, and all of it is there again af
   for (const text of ['too deep to be drawn', 'But here I am.']) await restarted.getByText(text).waitFor()
   await restarted.locator('math').waitFor({ state: 'attached' })
   const [text, html] = (await restarted.evaluate(COPY_LAST_LINE)) as string[]
-  assert.equal(text, '$x^2$ is a square')
-  assert.match(html!, /<math.*<\/math><\/span> is <a href="https:\/\/example.com\/square">a square<\/a>/)
+  assert.equal(text, '$x^2$ is a square of b.md')
+  assert.match(
+    html!,
+    /<math.*<\/math><\/span> is <a href="https:\/\/example.com\/square">a square<\/a> of <a href="https:\/\/example.com\/b">b.md<\/a>/,
+  )
 
   outside.on(MODEL, chat(['It all began'], { end: 'hang' }))
   await restarted.locator('textarea').fill('Tell a story')

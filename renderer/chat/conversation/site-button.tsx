@@ -50,6 +50,7 @@ export function SiteButton({ place, title, ...icon }: SiteButtonProps) {
       data-place={place}
       title={title}
       aria-label={title}
+      data-address={place === 'text' ? icon.url : undefined}
       onClick={() => withoutWaiting(tarvio.openExternal(icon.url))}
     >
       <SiteIcon {...icon} />
