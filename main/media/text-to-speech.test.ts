@@ -63,7 +63,7 @@ for (const [text, language] of languages) {
 }
 
 test('whoever cannot hear it reads why', async () => {
-  await assert.rejects(speak('Hello', { GEMINI_API_KEY: '' }), /^Error: Set GOOGLE_API_KEY/)
+  await assert.rejects(speak('Hello', { GEMINI_API_KEY: '' }), /^Error: No Google API key configured/)
   await assert.rejects(speak('```\ncode\n```'), /^Error: No speakable text$/)
   for (const [answer, error] of [
     [json({ error: 'denied' }, 403), /requires Google Cloud Text-to-Speech API to be enabled/],

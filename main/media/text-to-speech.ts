@@ -19,7 +19,7 @@ type Dependencies = { environment: NodeJS.ProcessEnv; fetch: typeof globalThis.f
 /** Answers an MP3 as a data address, and fails with a sentence for the user. */
 export async function textToSpeech(text: string, { environment, fetch }: Dependencies): Promise<string> {
   const key = environment.GOOGLE_API_KEY || environment.GEMINI_API_KEY
-  if (!key) throw new Error('Set GOOGLE_API_KEY to have answers read aloud.')
+  if (!key) throw new Error('No Google API key configured (set GOOGLE_API_KEY or GEMINI_API_KEY)')
   const speakable = toSpeakableText(text)
   if (!speakable) throw new Error('No speakable text')
 
