@@ -23,7 +23,7 @@ const PAGES: Record<string, string> = {
   '/account': `<title>Account</title><button onclick="window.open('/consent', 'consent', 'width=500,height=600')">Sign in</button>
     <button onclick="window.open('/consent')">Sign in by a tab</button>
     <button onclick="const later = window.open(''); setTimeout(() => { later.location = '/consent' }, 100)">Sign in later</button>
-    <button onclick="window.open('').setTimeout('location = &quot;/consent&quot;', 3000)">Sign in much later</button>
+    <button onclick="window.open('').setInterval('if (!opener.location.href.includes(&quot;/account&quot;)) location = &quot;/consent&quot;', 50)">Sign in too late</button>
     <script>onmessage = ({ data }) => { document.title = data }</script>`,
   '/consent': `<title>Consent</title><button onclick="opener.postMessage('signed in', '*'); window.close()">Allow</button>`,
   '/done': '<title>Done</title><script>setInterval(close, 50)</script>',
@@ -471,9 +471,9 @@ test('a window for a sign-in is a tab like others, and tells the page that has o
     while ((await readState()).title !== 'signed in') await wait(10)
     assert.ok(await browsers.getPicture('ada', 80))
   }
-  await act('click', await indexOf('Sign in much later'))
-  await open('/form')
+  await act('click', await indexOf('Sign in too late'))
   const before = await countTabs()
+  await open('/form')
   while ((await countTabs()) === before) await wait(50)
   assert.equal((await readState()).title, 'Form', 'what is typed there must not go to a page that was left')
   succeeded(await act('close_tab'))
