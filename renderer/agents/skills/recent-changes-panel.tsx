@@ -33,7 +33,8 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
   const { useSkills, recentChangesPanel } = useAgentsPage()
   const changes = useSkills((state) => state.changes[agent.id])
   const { openEditSkillModal } = useSkills.getState()
-  const latest = new Map(changes?.toReversed().map(({ storedName, id }) => [storedName, id]))
+  const made = changes?.filter(({ action }) => action !== 'blocked-by-scan') ?? []
+  const latest = new Map(made.toReversed().map(({ storedName, id }) => [storedName, id]))
   return (
     <section ref={recentChangesPanel} className="agent-skills" aria-label="Recent Changes">
       <SectionHeading
