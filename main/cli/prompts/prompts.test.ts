@@ -29,7 +29,12 @@ test('a CLI learns of the project and the state of its repository', async (t) =>
   writeFileSync(join(folder, 'two'), '')
   assert.match(await state(), /^Git branch: main \(2 uncommitted changes\)\n/)
   assert.equal(await readProjectName(folder), 'bakery')
-  git('config', 'core.fsmonitor', `touch ${join(folder, 'ran')}; false`) // as a project from elsewhere may bring it
+  const program = `touch ${join(folder, 'ran')}; false` // as a project from elsewhere may bring it
+  git('config', 'core.fsmonitor', program)
+  git('config', 'core.sshCommand', 'ssh -i ~/.ssh/work') // many users have one for each client
+  assert.match(await state(), /^Git branch: main \(2 uncommitted changes\)\n/)
+  git('config', 'filter.any.clean', program)
+  writeFileSync(join(folder, '.gitattributes'), '* filter=any')
   assert.equal(await state(), '')
   assert.ok(!existsSync(join(folder, 'ran')))
 })

@@ -7,17 +7,17 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 
 const GIT_TIMEOUT_MS = 3_000
 
-/** Settings of the repository itself that name programs, which git would run for the questions below. */
-const RUNS_PROGRAMS =
-  /^(?:local|worktree)\t(?:core\.(?:fsmonitor|sshcommand|gitproxy)$|(?:credential|filter|gpg|protocol)\.|remote\..*\.(?:uploadpack|vcs)$)/im
+/** What the repository's own settings would have git run or fetch, whoever has put them into the folder. */
+const WITHOUT_PROGRAMS = ['core.fsmonitor=false', 'log.showSignature=false', 'protocol.allow=never']
+/** Such settings that cannot be turned off like that. */
+const RUNS_PROGRAMS = /^(?:local|worktree)\t(?:(?:filter|protocol)\.|remote\..*\.(?:uploadpack|vcs)$)/im
 
-/**
- * Empty where git does not answer, for instance outside a work tree, and where it would run what somebody else may have put into
- * the folder.
- */
+/** Empty where git does not answer, for instance outside a work tree, and where it would run a program from the folder. */
 export async function describeGitContext(programs: LocalPrograms, folder: string): Promise<string> {
+  const settled = WITHOUT_PROGRAMS.flatMap((setting) => ['-c', setting])
   // Without the lock, the user's own git is not held up.
-  const git = (...args: string[]) => programs.run('git', ['--no-optional-locks', '-C', folder, ...args], GIT_TIMEOUT_MS)
+  const git = (...args: string[]) =>
+    programs.run('git', ['--no-optional-locks', ...settled, '-C', folder, ...args], GIT_TIMEOUT_MS)
   const settings = await git('config', '--list', '--show-scope', '--name-only')
   if (!settings.ok || RUNS_PROGRAMS.test(settings.output)) return ''
   const answers = await Promise.all([
