@@ -8,6 +8,7 @@ import { outsideAddress } from '../outside-address.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import type { Pipedream } from './pipedream.ts'
 import { healthKeyOf, pipedreamSlugOf } from './pipedream-slugs.ts'
+import { isLimited } from './when-limited.ts'
 
 const FIRST_POLL_DELAY_MS = 10_000
 const POLL_INTERVAL_MS = 300_000
@@ -184,6 +185,7 @@ export class ConnectorHealthDaemon {
         signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
       })
       const { ok, status } = response
+      // Who has asked too often is known to the service.
       if (ok || (await isLimited(response))) return { state: 'healthy' }
       if (isRefusal(status)) {
         const lastError = `API returned ${status} — token rejected`
@@ -240,11 +242,6 @@ export class ConnectorHealthDaemon {
     this.#hasChanged = false
     for (const run of this.#listeners) run()
   }
-}
-
-/** Who has asked too often is known to the service. Google also says so with the status of a refusal. */
-async function isLimited(response: Response): Promise<boolean> {
-  return response.status === 429 || (response.status === 403 && /LimitExceeded|RATE_LIMIT/.test(await response.text()))
 }
 
 function isRefusal(status: number) {

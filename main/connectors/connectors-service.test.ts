@@ -149,7 +149,7 @@ for (const { renewed, answers, calls, error } of refusals) {
 
 test('a service that takes a few requests at a time is asked again a little later', async () => {
   connected = ['drive']
-  outside.on(DRIVE, json({}, 429), json({ files: [] }))
+  outside.on(DRIVE, json({ error: { errors: [{ reason: 'userRateLimitExceeded' }] } }, 403), json({ files: [] }))
   assert.deepEqual(await service.callTool('tarvio_drive_list_files', {}), { files: [] })
 })
 
