@@ -57,12 +57,10 @@ export function defaultAgentTools(
   requested: readonly string[],
   permissions: AgentPermissions,
 ): string[] {
-  const chosen = requested.filter(Boolean)
-  const hasOthers = chosen.some((name) => !ALWAYS_GRANTED.includes(name))
+  const chosen = requested.filter((name) => name && !ALWAYS_GRANTED.includes(name))
   return [
     ...new Set([
-      ...chosen,
-      ...(hasOthers ? [] : ['connector_api']), // its prompt names the services that the user has connected
+      ...(chosen.length > 0 ? chosen : ['connector_api']), // its prompt names the services that the user has connected
       ...ALWAYS_GRANTED,
       ...(permissions.canAccessBrowser ? ['network_fetch'] : []),
       ...(permissions.canAccessFilesystem ? ['file_read', 'file_write'] : []),

@@ -15,6 +15,7 @@ import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { providerEntry } from '../../../test/fakes/model-providers.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
+import { defaultAgentPermissions } from '../agent-permissions.ts'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
@@ -369,10 +370,11 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
 
 test('an earlier agent for whom nobody had chosen tools reaches the connected services, and no other', async (t) => {
   const office = createTestManager(t, () => ({}))
+  const permissions = defaultAgentPermissions('general', false, 'Reads web pages')
   const store = (id: string, ...allow: string[]) =>
-    office.store({ id, tools: { allow: ['notify_user', 'message_main', ...allow], deny: [], requireApproval: [] } })
-  store('ann')
-  store('bob', 'db_query')
+    office.store({ id, permissions, tools: { allow, deny: [], requireApproval: [] } })
+  store('ann', 'notify_user', 'message_main', 'network_fetch')
+  store('bob', 'network_fetch', 'notify_user', 'message_main') // it was to have no other
   await office.manager.loadAll()
   const has = (id: string) => office.manager.getAgentConfig(id)!.tools.allow.includes('connector_api')
   assert.deepEqual(['ann', 'bob'].map(has), [true, false])

@@ -78,7 +78,7 @@ test('a request is completed, or all that is wrong with it is told at once', () 
     return answer.ok && answer.plan.tools
   }
   assert.deepEqual(toolsWith(), ['connector_api', 'notify_user', 'message_main'])
-  assert.deepEqual(toolsWith('notify_user'), ['notify_user', 'connector_api', 'message_main'])
+  assert.deepEqual(toolsWith('notify_user'), ['connector_api', 'notify_user', 'message_main'])
   assert.deepEqual(toolsWith('db_query'), ['db_query', 'notify_user', 'message_main'])
   const adapterType = 'claude' as AgentAdapterType // as models write it
   assert.deepEqual(planAgentCreation({ role: 'x', schedule: 'now and then', budgetPerDay: 0, adapterType }), {

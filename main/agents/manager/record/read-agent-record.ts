@@ -1,5 +1,5 @@
 /** Makes a complete record of what a `config.json` holds. It may be from an older version, or edited by hand. */
-
+import { isDeepStrictEqual } from 'node:util'
 import { oneLine } from '../../../../window-bridge/one-line.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../../agent-config.ts'
@@ -57,11 +57,13 @@ function fillMissingFields(config: AgentConfig, { generalSectionId, position, no
   config.tools.allow = withServices(config)
 }
 
-/** Agents for whom nobody had chosen any tools were once kept from the services that the user has connected. */
+/**
+ * Agents for whom nobody had chosen any tools were once kept from the services that the user has connected. Where some were
+ * chosen, these stand first.
+ */
 function withServices({ tools: { allow }, isManager, agentRole, permissions }: AgentConfig): string[] {
   const usual = defaultAgentTools(isManager === true, agentRole === 'ceo', [], permissions)
-  const others = new Set(usual).symmetricDifference(new Set(allow))
-  return others.size === 1 && others.has('connector_api') ? usual : allow
+  return isDeepStrictEqual(['connector_api', ...allow], usual) ? usual : allow
 }
 
 /** A count that is no number would rest the agent for good, or let it use what it likes. */
