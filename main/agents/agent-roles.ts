@@ -55,14 +55,14 @@ const TITLES: [role: string, title: RegExp][] = [
 ]
 
 /** "the", "our marketing" or "to": whoever answers the mail of the CEO is none. */
-const OF_SOMEBODY_ELSE =
-  /\b(?:the|our|my|your|his|her|their|to|of|for|from|with|by) (?:(?!(?:as|be|being) )[\w-]+ ){0,2}$/
+const OF_SOMEBODY_ELSE = /\b(?:the|our|my|your|his|her|their|to|of|for|from|with|by) (?:[\w-]+ ){0,2}$/
+/** What follows is the agent itself, as in "the CEO", "your role is CEO" or "as our CEO". */
+const OF_THE_AGENT = /(?:^|[.:] )(?:the|our|my) |\b(?:are|re|as|is|be|being|role of) (?:(?:the|our|my) )?/g
 /** Only so much is searched before each title: a prompt from elsewhere may name thousands. */
 const LOOK_BACK = 100
-const OF_THE_AGENT = /(^|[.:] |\b(?:are|re|as|is|be) )(?:the|our|my) /g
 
 export function inferAgentRole(text: string): string {
-  const given = text.toLowerCase().replace(OF_THE_AGENT, '$1')
+  const given = text.toLowerCase().replace(OF_THE_AGENT, '. ')
   const isTitle = ([role, title]: (typeof TITLES)[number]) => {
     if (rankOfAgentRole(role) > MAX_LEADING_RANK) return title.test(given)
     return Array.from(given.matchAll(new RegExp(title, 'g'))).some(

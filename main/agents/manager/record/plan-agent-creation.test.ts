@@ -15,6 +15,8 @@ const roles = {
   Poet: 'general',
   "You're the CEO of a bakery": 'ceo',
   'I want you to be the CEO of my shop': 'ceo',
+  'Your role is CEO of the bakery': 'ceo',
+  'Takes the role of our CTO': 'cto',
   'Leads my marketing team as CMO': 'cmo',
   'Assistant to the CEO': 'general',
   'Tells me when the managing director of Acme writes': 'general',

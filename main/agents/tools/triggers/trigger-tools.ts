@@ -170,14 +170,13 @@ function deleteTrigger(id: string, { parts }: ToolSetting) {
 
 // ----
 
-/** Answers its id. Two may be made in the same millisecond. */
-/** Some agents set up again in each run what they do regularly: the one that is there stands for it. */
+/** Answers its id. Some agents set up again in each run what they do regularly: the one that is there stands for it. */
 function addTrigger(type: AgentTrigger['type'], config: Record<string, unknown>, { parts }: ToolSetting): string {
   const { triggers } = parts.agent.config
   const known = triggers.find((one) => one?.type === type && one.enabled && isDeepStrictEqual(one.config, config))
   if (known) return known.id
   let time = parts.services.now()
-  while (triggers.some((trigger) => trigger?.id === `${type}-${time}`)) time++
+  while (triggers.some((trigger) => trigger?.id === `${type}-${time}`)) time++ // two may be made in the same millisecond
   const id = `${type}-${time}`
   triggers.push({ id, type, enabled: true, config })
   return id
