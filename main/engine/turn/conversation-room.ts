@@ -14,10 +14,12 @@ type Room = { model: string; characters: number; hasPictures: boolean; hasServer
 
 export class ConversationRoom {
   readonly #rooms = new WeakMap<MainChatSession, Room>()
+  /** Answers without their thoughts, worked out once. */
+  readonly #answers = new WeakMap<MainChatMessage, MainChatMessage>()
 
   /** What the model gets of the conversation. */
   latestOf(session: MainChatSession, model: string): readonly MainChatMessage[] {
-    const shown = withoutEarlierThoughts(shownMessages(session.messages))
+    const shown = this.#withoutEarlierThoughts(shownMessages(session.messages))
     const { characters, hasPictures } = this.#roomOf(session, model)
     const seen = hasPictures ? shown : withoutEarlierPictures(shown)
     return characters < Infinity ? keepLatest(seen, characters) : seen
@@ -51,19 +53,21 @@ export class ConversationRoom {
     return true
   }
 
+  /** They were of use until the answer stood. Reasoning models think at length, and the user would pay for it with each prompt. */
+  #withoutEarlierThoughts(messages: readonly MainChatMessage[]): MainChatMessage[] {
+    const prompt = messages.findLastIndex(({ role }) => role === 'user')
+    return messages.map((message, index) => {
+      if (index > prompt || message.role !== 'assistant' || !message.content) return message
+      const answer = this.#answers.get(message) ?? { ...message, content: withoutThoughts(message.content).trim() }
+      this.#answers.set(message, answer)
+      return answer
+    })
+  }
+
   #roomOf(session: MainChatSession, model: string): Room {
     const room = this.#rooms.get(session)
     return room?.model === model ? room : { model, characters: Infinity, hasPictures: true, hasServerTools: true }
   }
-}
-
-/** They were of use until the answer stood. Reasoning models think at length, and the user would pay for it with each prompt. */
-function withoutEarlierThoughts(messages: readonly MainChatMessage[]): MainChatMessage[] {
-  const prompt = messages.findLastIndex(({ role }) => role === 'user')
-  return messages.map((message, index) => {
-    const isOver = index < prompt && message.role === 'assistant' && message.content?.includes('<think')
-    return isOver ? { ...message, content: withoutThoughts(message.content!).trim() } : message
-  })
 }
 
 function withoutEarlierPictures(messages: readonly MainChatMessage[]): MainChatMessage[] {
