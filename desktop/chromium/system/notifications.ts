@@ -23,8 +23,12 @@ export class Notifications {
     const options = { body: subtitle ? `${subtitle}\n${body}` : body, silent }
     page
       .evaluate(`{
-        const notification = new Notification(${JSON.stringify(title)}, ${JSON.stringify(options)})
-        notification.onclick = () => tellHost('notification-clicked', ${id})
+        const icon = document.querySelector('link[rel=icon]')?.href
+        const notification = new Notification(${JSON.stringify(title)}, { ...${JSON.stringify(options)}, icon })
+        notification.onclick = () => {
+          focus() // the browser lets a page bring its window up only now
+          tellHost('notification-clicked', ${id})
+        }
         notification.onclose = () => tellHost('notification-closed', ${id})
       }`)
       .catch((error) => console.warn(`[desktop] a notification was not shown: ${error.message}`))

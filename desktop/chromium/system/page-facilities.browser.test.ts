@@ -46,6 +46,8 @@ test('clipboard and notifications work through the page of a window, and only th
   // Nobody can click on a notification here, so the page clicks on the last one itself.
   await page.evaluate(`Notification = class extends Notification {
     constructor(...args) { super(...args); setTimeout(() => this.dispatchEvent(new Event('click')), 50) }
-  }`)
+  }
+  focus = () => { globalThis.isInFront = true }`)
   await new Promise<void>((click) => assert.ok(notifications.notify({ title: 'Done', body: 'Read it', click })))
+  assert.equal(await page.evaluate('isInFront'), true)
 })
