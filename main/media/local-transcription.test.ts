@@ -47,7 +47,7 @@ test('of a silent recording nothing is written down', async () => {
 })
 
 test('the other recogniser writes its text into a file', async () => {
-  programs.install('whisper', `echo progress; echo " $(cat "$1") $2 $3 " > "$7/voice.txt"`)
+  programs.install('whisper', `echo progress; printf " $(cat "$1")\\n $2 $3 \\n" > "$7/voice.txt"`)
   assert.deepEqual(await transcribe(), { error: null, transcript: 'sound --model tiny' })
 })
 

@@ -24,6 +24,8 @@ const MODEL_FILES = [
 ]
 /** Of a recording without a word, the recogniser says so in brackets. */
 const NOT_SPOKEN = /\[[\d:.]+\s*-->\s*[\d:.]+\]\s*|\[BLANK_AUDIO\]/g
+/** Recognisers begin a line every few seconds, also within a sentence. */
+const LINE_BREAKS = /\s*\n\s*/g
 
 type Dependencies = {
   homeFolder: string
@@ -57,8 +59,8 @@ export async function transcribeAudioLocally(wavBase64: string, dependencies: De
     const answer = await programs.run(recogniser, args, TIMEOUT_MS + wav.length / WAV_BYTES_PER_MS)
     if (!answer.ok) throw new Error(lastLine(answer.error))
     const textFile = join(folder, 'voice.txt')
-    if (existsSync(textFile)) return { error: null, transcript: (await readFile(textFile, 'utf8')).trim() }
-    return { error: null, transcript: answer.output.replace(NOT_SPOKEN, '').trim() }
+    const spoken = existsSync(textFile) ? await readFile(textFile, 'utf8') : answer.output.replace(NOT_SPOKEN, '')
+    return { error: null, transcript: spoken.trim().replace(LINE_BREAKS, ' ') }
   } catch (error) {
     log(`Transcription error: ${errorMessage(error)}`)
     return failed(`Transcription failed: ${errorMessage(error)}`)
