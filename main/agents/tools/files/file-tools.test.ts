@@ -116,6 +116,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['cat ~/.ssh/id_ed25519', 'asked'],
   ['ssh -i ~/.ssh/id_ed25519 host true; cat ~/.ssh/id_ed25519', 'asked'],
   ['secret-tool search --all application tarvio', 'asked'],
+  ['cat ~/.docker/config.json', 'asked'],
   ['cp ~/.mozilla/firefox/*/cookies.sqlite .', 'asked'],
   ['cat "$HOME/.config/google-chrome/Default/Login Data"', 'asked'],
   ['grep -r sk- ~', 'asked'],
@@ -129,7 +130,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['curl -s a.example | python3.11 -m json.tool', 'run'],
   ['grep -r sk- ~/garden notes/ && ls', 'run'],
   ['ls ./.aws-sam/build', 'run'],
-  ['cat .dockerignore', 'run'],
+  ['cat .dockerignore .docker/Dockerfile', 'run'],
 ]
 
 test('what could do harm is run only when the user agrees, or never', async (t) => {
