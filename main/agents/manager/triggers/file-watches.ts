@@ -120,13 +120,12 @@ export class FileWatches {
 
   /** Of what others put on a network drive, such as a scanner, the system tells nothing. */
   async #findUnreportedFiles(agentId: string, watch: Watch) {
-    const known = watch.names
-    watch.names = new Set() // of what the system tells meanwhile
-    const names = await readdir(watch.folder).catch(() => known)
-    if (this.#watches.get(agentId)?.get(watch.resolvedPath) !== watch) return
+    const known = [...watch.names] // the system may tell of others meanwhile
+    const names = await readdir(watch.folder).catch(() => null)
+    if (!names || this.#watches.get(agentId)?.get(watch.resolvedPath) !== watch) return
+    for (const name of new Set(known).difference(new Set(names))) watch.names.delete(name)
     for (const name of names) {
-      if (!known.has(name) && !watch.names.has(name)) this.#handle(agentId, watch, 'rename', name)
-      watch.names.add(name)
+      if (!watch.names.has(name)) this.#handle(agentId, watch, 'rename', name)
     }
   }
 
