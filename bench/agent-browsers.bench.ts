@@ -48,7 +48,7 @@ export async function measure(): Promise<Figure[]> {
       const [measured, yardstickMeasured] = await timeInTurns(
         ROUNDS,
         () => session.getState(),
-        () => tab.getAxTree(),
+        () => tab.pageFrames.readTree(),
       )
       figures.push({
         figure: `An agent sees a page of ${links} links`,

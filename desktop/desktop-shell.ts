@@ -240,6 +240,8 @@ export interface AgentPage {
   readonly id: number
   readonly gone: boolean
   readonly devtools: DevTools
+  /** For a frame of another site, as `Target.attachedToTarget` names its session. */
+  openSession(sessionId: string): DevTools
   /** 0 while nobody looks. */
   setFrameRate(framesPerSecond: number): void
   /** The page as it looks now, as PNG. */

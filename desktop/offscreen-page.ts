@@ -22,6 +22,7 @@ const MAX_SWAP_MS = 2_000
 type Dependencies = {
   id: number
   session: DevTools
+  openSession: AgentPage['openSession']
   closeTarget: () => Promise<void>
   createFrames: (page: { takePicture: () => Promise<string>; show: (jpeg: Buffer) => void }) => Frames
 }
@@ -35,6 +36,7 @@ export interface Frames {
 export class OffscreenPage implements AgentPage {
   readonly id: number
   readonly devtools: DevTools
+  readonly openSession: AgentPage['openSession']
   readonly #session: DevTools
   readonly #closeTarget: () => Promise<void>
   readonly #events = new EventEmitter<AgentPageEvents>().setMaxListeners(0)
@@ -43,8 +45,9 @@ export class OffscreenPage implements AgentPage {
   #size = { width: 0, height: 0 }
   #lastCapture: Promise<unknown> = Promise.resolve()
 
-  constructor({ id, session, closeTarget, createFrames }: Dependencies) {
+  constructor({ id, session, openSession, closeTarget, createFrames }: Dependencies) {
     this.id = id
+    this.openSession = openSession
     this.#session = session
     this.#closeTarget = closeTarget
     this.devtools = {
@@ -59,15 +62,16 @@ export class OffscreenPage implements AgentPage {
 
   async setUp({ width, height, framesPerSecond }: Parameters<AgentBrowser['newPage']>[0]) {
     this.#size = { width, height }
-    const view = { width, height, deviceScaleFactor: 1, mobile: false }
     await Promise.all([
       this.#send('Page.enable'),
-      this.#send('Emulation.setDeviceMetricsOverride', view),
+      this.#setSize(),
       this.#send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     ])
     this.#session.on('Inspector.targetCrashed', () => this.markCrashed('crashed'))
-    this.#session.on('Page.frameNavigated', () => {
+    this.#session.on('Page.frameNavigated', ({ frame }: { frame: { parentId?: string } }) => {
       if (this.#state === 'crashed') this.#state = 'alive'
+      // A picture of the page before that was lost leaves this one shifted: clicks would go past its frames of other sites.
+      if (!frame.parentId) this.#setSize().catch(() => {}) // it has gone
     })
     this.#forgetBlankPage()
     this.#frames.setRate(framesPerSecond)
@@ -121,6 +125,10 @@ export class OffscreenPage implements AgentPage {
 
   async #takePicture(options: object): Promise<string> {
     return (await this.#capture(options)).data
+  }
+
+  #setSize() {
+    return this.#send('Emulation.setDeviceMetricsOverride', { ...this.#size, deviceScaleFactor: 1, mobile: false })
   }
 
   /** One after the other: while a smaller picture is taken, the page itself is smaller, and would stay so. */

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { BrowserWindow, type Event, type Session, session, type WebContents } from 'electron'
 import type { AgentBrowser, BrowserHost, DevTools } from '../desktop-shell.ts'
 import { type Frames, OffscreenPage } from '../offscreen-page.ts'
@@ -72,6 +73,7 @@ async function startPage(window: BrowserWindow, options: PageOptions): Promise<O
   const page = new OffscreenPage({
     id: window.id,
     session: devToolsOf(contents),
+    openSession: (sessionId) => devToolsOf(contents, sessionId),
     closeTarget: async () => window.destroy(),
     createFrames: ({ show }) => watchPainting(contents, show),
   })
@@ -82,17 +84,20 @@ async function startPage(window: BrowserWindow, options: PageOptions): Promise<O
   return page
 }
 
-function devToolsOf({ debugger: session }: WebContents): DevTools {
+/** `sessionId` is that of a frame; the page itself has none. */
+function devToolsOf({ debugger: session }: WebContents, sessionId = ''): DevTools {
+  const listeners = new EventEmitter().setMaxListeners(0)
+  const pass = (_event: Event, method: string, params: { sessionId?: string }, sender: string) => {
+    if (sender === sessionId) listeners.emit(method, params)
+    if (method === 'Target.detachedFromTarget' && params.sessionId === sessionId) session.off('message', pass)
+  }
   session.setMaxListeners(0)
+  session.on('message', pass)
   return {
-    send: async (method, params) => session.sendCommand(method, params),
+    send: async (method, params) => session.sendCommand(method, params, sessionId || undefined),
     on(method, run) {
-      // Those with a session id come from workers and frames of the page.
-      const listener = (_event: Event, name: string, params: object, sessionId: string) => {
-        if (name === method && !sessionId) run(params)
-      }
-      session.on('message', listener)
-      return () => session.off('message', listener)
+      listeners.on(method, run)
+      return () => listeners.off(method, run)
     },
   }
 }

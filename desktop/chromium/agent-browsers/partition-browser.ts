@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { AgentBrowser, DevTools } from '../../desktop-shell.ts'
 import { OffscreenPage } from '../../offscreen-page.ts'
 import { BrowserProcess } from '../browser-process.ts'
+import type { DevToolsConnection } from '../devtools-connection.ts'
 import { FrameCapture } from './frame-capture.ts'
 
 const FLAGS = [
@@ -44,21 +45,22 @@ export class PartitionBrowser {
   async newPage(options: Parameters<AgentBrowser['newPage']>[0]): Promise<OffscreenPage> {
     if (this.#closed) throw new Error('The browser is closed')
     this.#running ??= this.#start()
-    const { browser } = (await this.#running).connection
+    const { connection } = await this.#running
     // Tabs that share a window stop painting.
-    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })
+    const { targetId } = await connection.browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })
     const session = this.#sessions.get(targetId)
     if (!session) throw new Error('The browser closed the page at once')
-    const page = this.#createPage(browser, session, targetId)
+    const page = this.#createPage(connection, session, targetId)
     await page.setUp(options)
     return page
   }
 
-  #createPage(browser: DevTools, session: DevTools, targetId: string): OffscreenPage {
+  #createPage(connection: DevToolsConnection, session: DevTools, targetId: string): OffscreenPage {
     const page = new OffscreenPage({
       id: this.#options.nextPageId(),
       session,
-      closeTarget: () => closeWithPopups(browser, targetId),
+      openSession: (id) => connection.session(id),
+      closeTarget: () => closeWithPopups(connection.browser, targetId),
       createFrames: (pictures) => new FrameCapture(pictures),
     })
     this.#pages.set(targetId, page)
@@ -104,7 +106,7 @@ export class PartitionBrowser {
         const session = connection.session(sessionId)
         const { targetId, type, openerId, canAccessOpener } = targetInfo
         const opener = this.#pages.get(openerId ?? '')
-        if (opener && canAccessOpener) opener.announceWindow(this.#createPage(browser, session, targetId))
+        if (opener && canAccessOpener) opener.announceWindow(this.#createPage(connection, session, targetId))
         else if (openerId) refusePopup(browser, session, targetId, opener)
         else if (type === 'page') this.#sessions.set(targetId, session)
         // Every new target waits for this, workers too. It fails only when the target has gone meanwhile.

@@ -24,6 +24,7 @@ const actions: [name: string, type: 'click' | 'type_with_submit' | 'press_enter'
   ['Buy shoes', 'press_enter', { form }, 'low'],
   ['Buy now', 'press_enter', { role: 'button' }, 'high purchase'],
   ['Continue', 'click', { isSubmitControl: true, page: '/checkout' }, 'high payment'],
+  ['Continue', 'click', { isSubmitControl: true, address: 'https://pay.example/checkout' }, 'high payment'],
 ]
 
 test('what buys, pays, deletes or signs in waits for the user', () => {

@@ -2,13 +2,14 @@
  * One tab of an agent's browser. What is known of its page is kept from events, so that it can be told without asking a page
  * that may hang or be gone. No call waits for ever: neither an endless script nor a dialog stops the agent.
  */
-import type { AgentBrowser, AgentPage, Off } from '../../../desktop/desktop-shell.ts'
+import type { AgentBrowser, AgentPage, DevTools, Off } from '../../../desktop/desktop-shell.ts'
 import { answerLogins } from '../../../desktop/proxy-login.ts'
 import type { BrowserTabInfo } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { fileAddressOf } from '../file-address.ts'
-import type { AxNode } from './fingerprint.ts'
+import { PageFrames } from './page-frames.ts'
 import { canBePage, KEEP_PROGRAMS_CLOSED_SCRIPT } from './page-scripts/keep-programs-closed.ts'
+import { answerWithin, PageTimeoutError } from './page-timeout.ts'
 
 export const PAGE_WIDTH = 1_280
 export const PAGE_HEIGHT = 800
@@ -33,15 +34,12 @@ const GUARDED_REQUESTS = [
 /** While an element holds the pointer, as in a 3D view, every click would go to it, and Escape does not free it here. */
 const KEEP_POINTER_FREE_SCRIPT = `document.addEventListener('pointerlockchange', () => document.exitPointerLock())`
 
-/** The page did not answer in time. */
-export class PageTimeoutError extends Error {}
 /** Another page has come; what was meant for the one before would hit a stranger in it. */
 export class PageLeftError extends Error {}
 /** The address leads to a file, and the page stays where it was. */
 export class DownloadError extends Error {}
 
 type Frame = { id: string; parentId?: string; loaderId: string; securityOrigin: string }
-type FrameTree = { frame: Frame; childFrames?: FrameTree[] }
 type PausedRequest = { requestId: string; request: { url: string } }
 type HistoryEntry = { id: number; url: string; title: string }
 export type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
@@ -78,7 +76,6 @@ export class BrowserTab {
   #mainFrameId = ''
   #wantedUrl = ''
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
-  #accessibility: Promise<unknown> | undefined
   #isGivenUp = false
   #waitForExtras: NodeJS.Timeout | undefined
   #hasCrashed = false
@@ -86,6 +83,8 @@ export class BrowserTab {
   #site = { origin: '', documents: new Set<string>() }
   /** Documents that came as the answer to a form. */
   readonly #formAnswers = new Set<string>()
+  readonly pageFrames: PageFrames
+  #searches = 0
   /** The one that it talks with, as a window for a sign-in does. */
   opener: BrowserTab | null = null
   /** Node ids are only good within one document. */
@@ -119,6 +118,11 @@ export class BrowserTab {
     this.id = id
     this.#page = page
     this.#events = events
+    this.pageFrames = new PageFrames({
+      page,
+      callPage: (method, params) => this.call(method, params),
+      guard: (session) => this.#guard(session),
+    })
   }
 
   async #prepare() {
@@ -137,9 +141,6 @@ export class BrowserTab {
     })
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
     this.on('Page.downloadWillBegin', () => this.#events.fileRefused('download'))
-    this.on('Page.fileChooserOpened', () => this.#events.fileRefused('upload'))
-    this.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerRequest(request))
-    answerLogins(page.devtools, 'CancelAuth')
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(true)
     })
@@ -173,19 +174,31 @@ export class BrowserTab {
     })
     const [{ frameTree }] = await Promise.all([
       this.call('Page.getFrameTree'),
-      this.call('DOM.enable'),
       this.call('Runtime.enable'),
       this.call('Log.enable'),
       this.call('Network.enable'),
-      this.call('Fetch.enable', { patterns: GUARDED_REQUESTS, handleAuthRequests: true }),
-      this.call('Page.setInterceptFileChooserDialog', { enabled: true }),
       this.call('WebAuthn.enable'), // or the browser would ask for a passkey, unseen, and take every click until then
-      ...[KEEP_PROGRAMS_CLOSED_SCRIPT, KEEP_POINTER_FREE_SCRIPT].map((source) =>
-        this.call('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'tarvio' }),
-      ),
+      this.#guard(page.devtools),
+      this.pageFrames.follow(),
     ])
     this.#mainFrameId ||= frameTree.frame.id
     this.documentId ||= frameTree.frame.loaderId // a window may have its first page by now
+  }
+
+  /** The same for the page and for each frame of another site. */
+  async #guard(session: DevTools) {
+    session.on('Page.fileChooserOpened', () => this.#events.fileRefused('upload'))
+    session.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerRequest(session, request))
+    answerLogins(session, 'CancelAuth')
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('DOM.enable'),
+      session.send('Fetch.enable', { patterns: GUARDED_REQUESTS, handleAuthRequests: true }),
+      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      ...[KEEP_PROGRAMS_CLOSED_SCRIPT, KEEP_POINTER_FREE_SCRIPT].map((source) =>
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'tarvio' }),
+      ),
+    ])
   }
 
   /** Its page went with the browser, or hung for good; the address is still known. */
@@ -221,15 +234,12 @@ export class BrowserTab {
   // ---- calls
 
   async call(method: string, params?: object, timeoutMs = CALL_TIMEOUT_MS) {
-    const { promise: tooLate, reject } = Promise.withResolvers<never>()
-    const timer = setTimeout(() => {
-      if (timeoutMs >= CALL_TIMEOUT_MS) void this.#freePage() // until then it may only be busy
-      reject(new PageTimeoutError(`The page gave no answer within ${Math.round(timeoutMs / 1_000)}s`))
-    }, timeoutMs)
     try {
-      return await Promise.race([this.#page.devtools.send(method, params), tooLate])
-    } finally {
-      clearTimeout(timer)
+      return await answerWithin(timeoutMs, this.#page.devtools.send(method, params))
+    } catch (error) {
+      // Until then it may only be busy.
+      if (error instanceof PageTimeoutError && timeoutMs >= CALL_TIMEOUT_MS) void this.#freePage()
+      throw error
     }
   }
 
@@ -247,13 +257,20 @@ export class BrowserTab {
     return unwrap(await this.call('Runtime.evaluate', params, timeoutMs))
   }
 
+  /** Asks the page, or the frame of another site that the node is in. */
+  async callNode(method: string, backendNodeId: number, params?: object) {
+    const { call, ownId } = this.pageFrames.locate(backendNodeId)
+    return call(method, { ...params, backendNodeId: ownId })
+  }
+
   /** Runs a function with the element as `this`. */
   async callOn(backendNodeId: number, functionDeclaration: string, ...args: unknown[]): Promise<unknown> {
-    const { object } = await this.call('DOM.resolveNode', { backendNodeId })
+    const { call, ownId } = this.pageFrames.locate(backendNodeId)
+    const { object } = await call('DOM.resolveNode', { backendNodeId: ownId })
     const { objectId } = object
     try {
       return unwrap(
-        await this.call('Runtime.callFunctionOn', {
+        await call('Runtime.callFunctionOn', {
           objectId,
           functionDeclaration,
           arguments: args.map((value) => ({ value })),
@@ -263,61 +280,31 @@ export class BrowserTab {
         }),
       )
     } finally {
-      this.call('Runtime.releaseObject', { objectId }).catch(() => {}) // it may have gone with the page
+      call('Runtime.releaseObject', { objectId }).catch(() => {}) // it may have gone with the page
     }
   }
 
-  /** The DOM nodes of the elements that a script answers in a list. */
-  async findNodes(expression: string): Promise<number[]> {
-    const objectGroup = 'found'
+  /** The nodes that a function answers in a list, which runs with another one as `this`. */
+  async findNodes(backendNodeId: number, functionDeclaration: string): Promise<number[]> {
+    const { call, ownId, toTab } = this.pageFrames.locate(backendNodeId)
+    const objectGroup = `found ${++this.#searches}`
     try {
-      const { result } = await this.call('Runtime.evaluate', { expression, objectGroup })
+      const { object } = await call('DOM.resolveNode', { backendNodeId: ownId, objectGroup })
+      const { result } = await call('Runtime.callFunctionOn', {
+        objectId: object.objectId,
+        functionDeclaration,
+        objectGroup,
+      })
       if (!result.objectId) return []
-      const { objectId } = result
-      const list = await this.call('Runtime.getProperties', { objectId, ownProperties: true })
+      const list = await call('Runtime.getProperties', { objectId: result.objectId, ownProperties: true })
       const elements: { objectId: string }[] = list.result.flatMap(({ value }: { value?: { subtype?: string } }) =>
         value?.subtype === 'node' ? [value] : [],
       )
-      const found = await Promise.all(elements.map((element) => this.call('DOM.describeNode', element)))
-      return found.map(({ node }) => node.backendNodeId)
+      const found = await Promise.all(elements.map(({ objectId }) => call('DOM.describeNode', { objectId })))
+      return found.map(({ node }) => toTab(node.backendNodeId))
     } finally {
-      this.call('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {}) // it may have gone with the page
+      call('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {}) // it may have gone with the page
     }
-  }
-
-  async getAxTree(): Promise<AxNode[]> {
-    // With it on, the nodes keep their ids from one call to the next.
-    this.#accessibility ??= this.call('Accessibility.enable').catch((error) => {
-      this.#accessibility = undefined
-      throw error
-    })
-    await this.#accessibility
-    const [nodes, { frameTree }] = await Promise.all([this.#readTree(), this.call('Page.getFrameTree')])
-    for (const { id } of framesWithin(frameTree)) {
-      const found = await Promise.all([this.call('DOM.getFrameOwner', { frameId: id }), this.#readTree(id)]).catch(
-        () => null,
-      )
-      if (found) nodes.push(...joinTree(nodes, found[0].backendNodeId, found[1])) // else it has gone meanwhile
-    }
-    return nodes
-  }
-
-  async #readTree(frameId?: string): Promise<AxNode[]> {
-    return (await this.call('Accessibility.getFullAXTree', frameId ? { frameId } : {})).nodes
-  }
-
-  /** Whether a click there goes into the document of the element: its frame does not see what lies above it. */
-  async leadsToDocumentOf(backendNodeId: number, { x, y }: { x: number; y: number }): Promise<boolean> {
-    const { sx, sy } = await this.getViewport()
-    const place = { x: Math.round(x + sx), y: Math.round(y + sy), ignorePointerEventsNone: true }
-    const hit = await this.call('DOM.getNodeForLocation', place)
-    const nodes = [backendNodeId, hit.backendNodeId]
-    const [element, other] = await Promise.all(nodes.map((id) => this.call('DOM.resolveNode', { backendNodeId: id })))
-    const params = { objectId: element.object.objectId, arguments: [{ objectId: other.object.objectId }] }
-    const functionDeclaration = 'function (other) { return this.ownerDocument === other.ownerDocument }'
-    // Chromium refuses what comes from another frame.
-    const answer = await this.call('Runtime.callFunctionOn', { ...params, functionDeclaration }).catch(() => null)
-    return answer?.result.value === true
   }
 
   async getViewport(): Promise<Viewport> {
@@ -333,8 +320,9 @@ export class BrowserTab {
   /** `width` of the picture in pixels; the page is never enlarged. */
   async capture(quality: number, width = PAGE_WIDTH): Promise<Buffer> {
     const { vw, vh, sx, sy } = await this.getViewport()
-    const clip = { x: sx, y: sy, width: vw, height: vh, scale: Math.min(1, width / vw) }
-    return Buffer.from(await this.#takePicture({ format: 'jpeg', quality, clip }), 'base64')
+    // While a part or a smaller picture is taken, clicks go past the page's frames of other sites.
+    const clip = width < vw && { x: sx, y: sy, width: vw, height: vh, scale: width / vw }
+    return Buffer.from(await this.#takePicture({ format: 'jpeg', quality, ...(clip && { clip }) }), 'base64')
   }
 
   /** Waits longer each time, since a large page on a busy computer takes its time. */
@@ -402,12 +390,12 @@ export class BrowserTab {
     throw timeout()
   }
 
-  #answerRequest({ requestId, request }: PausedRequest) {
+  #answerRequest(session: DevTools, { requestId, request }: PausedRequest) {
     const mayLoad = fileAddressOf(request.url) === null || this.#events.mayShowFile(request.url)
     const [method, answer] = mayLoad
       ? ['Fetch.continueRequest', {}]
       : ['Fetch.failRequest', { errorReason: 'AccessDenied' }]
-    this.#page.devtools.send(method, { requestId, ...answer }).catch(() => {}) // it was left meanwhile
+    session.send(method, { requestId, ...answer }).catch(() => {}) // it was left meanwhile
   }
 
   /** `step` is -1 for back and 1 for forward. Answers false where nothing lies there. */
@@ -518,21 +506,6 @@ export class BrowserTab {
     this.#page.devtools.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
     return promise.finally(() => clearTimeout(timer))
   }
-}
-
-/** Those of other sites are not among them. */
-function framesWithin({ childFrames = [] }: FrameTree): Frame[] {
-  return childFrames.flatMap((child) => [child.frame, ...framesWithin(child)])
-}
-
-/** What a frame holds stands below its element. Nothing where that is hidden. */
-function joinTree(nodes: AxNode[], ownerId: number, inner: AxNode[]): AxNode[] {
-  const owner = nodes.find(({ backendDOMNodeId, ignored }) => backendDOMNodeId === ownerId && !ignored)
-  const root = inner.find(({ parentId }) => !parentId)
-  if (!owner || !root) return []
-  root.parentId = owner.nodeId
-  owner.childIds = [...(owner.childIds ?? []), root.nodeId]
-  return inner
 }
 
 function unwrap({ result, exceptionDetails }: CallResult): unknown {

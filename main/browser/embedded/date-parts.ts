@@ -21,7 +21,7 @@ export async function typeDatePart(
   })
   // The rest of a whole date would end up in the other parts, in another order.
   if (/\d\D+\d/.test(wanted) || Number(wanted) > part.max) return refuse(part)
-  await tab.call('DOM.focus', { backendNodeId })
+  await tab.callNode('DOM.focus', backendNodeId)
   tab.expectDocument(documentId)
   if (!wanted) await pressKey(tab, keyRecord('Backspace'))
   for (const character of wanted) await tab.call('Input.dispatchKeyEvent', { type: 'char', text: character })

@@ -14,10 +14,11 @@ import { typeDatePart } from './date-parts.ts'
 import type { ElementTargets, TargetEntry } from './element-targets.ts'
 import { findKey, GO_TO_END, keyRecord, pressKey, SELECT_ALL } from './keys.ts'
 import type { PageEpoch } from './page-epoch.ts'
+import type { Point } from './page-frames.ts'
 import { CHOOSE_OPTION_SCRIPT, type ChosenOption, LIST_OPTIONS_SCRIPT } from './page-scripts/choose-option.ts'
 import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } from './page-scripts/dom-typing.ts'
 import { SCROLL_PAGE_SCRIPT } from './page-scripts/scroll-page.ts'
-import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
+import { waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
 import { isSwitchedOn } from './switches.ts'
 
 /** Typing begins with a click, which would press or move them without the user being asked. */
@@ -100,7 +101,7 @@ async function typeText(
   let isTooLong = false
   let before: string | null = null
   await action.time('cdp_dispatch_duration_ms', async () => {
-    await tab.call('DOM.focus', { backendNodeId }).catch(() => {}) // the click may do it
+    await tab.callNode('DOM.focus', backendNodeId).catch(() => {}) // the click may do it
     await clickAt(tab, point, entry)
     if (clear) {
       await pressKey(tab, SELECT_ALL)
@@ -165,13 +166,24 @@ export async function scroll(
 ): Promise<BrowserToolResult> {
   targets.forgetPlaces()
   const distance = direction === 'down' ? amount : -amount
-  const offset = await tab.evaluate(`(${SCROLL_PAGE_SCRIPT})(${Number(distance)})`)
+  const offset = (await scrollWithin(tab, await tab.pageFrames.findPageDocument(), distance)) ?? 0
   return ok({
     data: `Scrolled ${direction} ${amount}px (scrollY: ${offset})`,
     pageTitle: tab.title,
     pageUrl: tab.url,
     dom_epoch: epoch.value,
   })
+}
+
+async function scrollWithin(tab: BrowserTab, document: number, distance: number): Promise<unknown> {
+  const offset = await tab.callOn(document, SCROLL_PAGE_SCRIPT, distance)
+  if (offset !== null) return offset
+  const script = 'function () { return [this.elementFromPoint(innerWidth / 2, innerHeight / 2)] }'
+  const [middle] = await tab.findNodes(document, script)
+  const inner = middle && (await tab.pageFrames.findDocumentIn(middle))
+  return (
+    (inner && (await scrollWithin(tab, inner, distance))) ?? tab.callOn(document, SCROLL_PAGE_SCRIPT, distance, true)
+  )
 }
 
 // ---- shared by them
@@ -272,7 +284,7 @@ async function findTarget(
   const { center, isCovered } = verdict
   if (!isCovered) return { ok: true, entry, point: center }
   const { backendNodeId } = entry
-  const isFocused = await tab.call('DOM.focus', { backendNodeId }).then(
+  const isFocused = await tab.callNode('DOM.focus', backendNodeId).then(
     () => true,
     () => false,
   )
@@ -285,7 +297,9 @@ async function clickAt(tab: BrowserTab, point: Point | null, { documentId }: Tar
   await tab.call('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, button: 'none' })
   tab.expectDocument(documentId)
   await tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
-  await tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
+  await tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }).catch((error) => {
+    if (!tab.isGone) throw error // else the click has closed the page, as at the end of a sign-in
+  })
 }
 
 async function runDomTypeFallback(

@@ -16,6 +16,7 @@ import {
   indexNodes,
   walkNodes,
 } from './fingerprint.ts'
+import { areOfOneSite, type Box } from './page-frames.ts'
 import { type FormSignals, TARGET_DESCRIPTOR_SCRIPT, type TargetDescriptor } from './page-scripts/target-descriptor.ts'
 import { isSwitchedOn } from './switches.ts'
 
@@ -25,7 +26,6 @@ const SECONDARY_ROLES = 'option menuitemradio menuitemcheckbox treeitem'.split('
 const BUTTON_TYPES = ['button', 'submit', 'image', 'reset']
 const MAX_ADDRESS_IN_KEY = 600
 
-export type Box = { x: number; y: number; w: number; h: number }
 export type TargetEntry = {
   backendNodeId: number
   /** Another document may have another element under the same number. */
@@ -160,7 +160,7 @@ export class ElementTargets {
 
   async #findById(tab: BrowserTab, { fingerprint, documentId }: SeenElement): Promise<Match | null> {
     if (tab.documentId !== documentId) return null
-    const node = (await tab.getAxTree()).find(({ nodeId }) => nodeId === fingerprint.axNodeId)
+    const node = (await tab.pageFrames.readTree()).find(({ nodeId }) => nodeId === fingerprint.axNodeId)
     return node?.backendDOMNodeId ? { backendNodeId: node.backendDOMNodeId, node } : null
   }
 
@@ -178,7 +178,7 @@ export class ElementTargets {
     const isSameDocument = tab.documentId === documentId
     const known = isSameDocument && (await attempt('backendNodeId', () => findByDomNode(tab, fingerprint)))
     if (known) return known
-    const nodes = indexNodes(await tab.getAxTree())
+    const nodes = indexNodes(await tab.pageFrames.readTree())
     const strategies: [string, (fingerprint: ElementFingerprint, nodes: AxNodes) => Match | null][] = isSameDocument
       ? [
           ['axNodeId', findByAxNode],
@@ -193,7 +193,8 @@ export class ElementTargets {
         : []
     for (const [strategy, find] of strategies) {
       const match = await attempt(strategy, () => find(fingerprint, nodes))
-      if (match) return match
+      // What reads alike in a frame of another site may want a password that was meant for this one.
+      if (match && areOfOneSite(match.backendNodeId, fingerprint.backendNodeId)) return match
     }
     const { backendNodeId, role, accessibleName } = fingerprint
     this.#log(
@@ -245,13 +246,8 @@ export class ElementTargets {
 
 export async function describeFocusedTarget(tab: BrowserTab): Promise<ConfirmationTarget | null> {
   const { documentId } = tab
-  const script = `(() => {
-    let focused = document.activeElement
-    const within = () => (focused?.shadowRoot ?? focused?.contentDocument)?.activeElement
-    while (within()) focused = within()
-    return (${TARGET_DESCRIPTOR_SCRIPT})(focused)
-  })()`
-  const seen = (await tab.evaluate(script, { userGesture: true }).catch(() => null)) as TargetDescriptor | null
+  const focused = await findFocused(tab).catch(() => null)
+  const seen = focused && (await describeElement(tab, focused))
   if (!seen) return null
   const descriptor = (seen.tagName.includes('-') && (await describeFocusWithin(tab))) || seen
   const { tagName, inputType, buttonType, accessibleName, text } = descriptor
@@ -260,7 +256,7 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
   const common = commonOf(descriptor)
   return {
     ...common,
-    // What has the focus in a frame of another site can't be seen. Beside a purchase, it is mostly the button that pays.
+    // What has the focus in a frame that does not answer can't be seen. Beside a purchase, it is mostly the button that pays.
     isSubmitControl: common.isSubmitControl || tagName === 'iframe',
     role: roleOf(descriptor),
     accessibleName: accessibleName || text,
@@ -270,10 +266,24 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
   }
 }
 
+/** Also within frames. Where one does not answer, it is the frame's element. */
+export async function findFocused(tab: BrowserTab, document?: number): Promise<number | null> {
+  const script = `function () {
+    let focused = this.activeElement
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+    return [focused]
+  }`
+  const [focused = null] = await tab.findNodes(document ?? (await tab.pageFrames.findPageDocument()), script)
+  const inner = focused && (await tab.pageFrames.findDocumentIn(focused).catch(() => null))
+  return inner ? ((await findFocused(tab, inner).catch(() => null)) ?? focused) : focused
+}
+
 /** Scripts don't see what has the focus within a closed component. */
 async function describeFocusWithin(tab: BrowserTab): Promise<TargetDescriptor | null> {
-  const nodes = await tab.getAxTree().catch(() => [])
-  const focused = nodes.find((node) => axText(node.role) !== 'RootWebArea' && hasProperty(node, 'focused'))
+  const nodes = await tab.pageFrames.readTree().catch(() => [])
+  const focused = nodes.findLast(
+    (node) => !['RootWebArea', 'Iframe'].includes(axText(node.role)) && hasProperty(node, 'focused'),
+  )
   return focused?.backendDOMNodeId ? describeElement(tab, focused.backendDOMNodeId) : null
 }
 
@@ -298,18 +308,10 @@ function roleOf(descriptor: TargetDescriptor | null): string {
 /** In pixels of the view; null for what takes no place. */
 export async function getBox(tab: BrowserTab, backendNodeId: number | undefined): Promise<Box | null> {
   if (!backendNodeId) return null
-  const answer = await tab.call('DOM.getBoxModel', { backendNodeId }).catch(() => null)
-  const border: number[] = answer?.model?.border ?? []
-  if (border.length < 8) return null
-  const xs = border.filter((_, place) => place % 2 === 0)
-  const ys = border.filter((_, place) => place % 2 === 1)
-  const [x, y] = [Math.min(...xs), Math.min(...ys)]
-  return {
-    x: Math.round(x),
-    y: Math.round(y),
-    w: Math.round(Math.max(...xs) - x),
-    h: Math.round(Math.max(...ys) - y),
-  }
+  const box = await tab.pageFrames.measure(backendNodeId).catch(() => null)
+  if (!box) return null
+  const { x, y, w, h } = box
+  return { x: Math.round(x), y: Math.round(y), w: Math.round(w), h: Math.round(h) }
 }
 
 // ---- the strategies
@@ -325,10 +327,9 @@ async function isInPage(tab: BrowserTab, backendNodeId: number): Promise<boolean
 }
 
 async function readAxNode(tab: BrowserTab, backendNodeId: number): Promise<AxNode | null> {
-  const params = { backendNodeId, fetchRelatives: false }
-  const answer = await tab.call('Accessibility.getPartialAXTree', params).catch(() => null)
-  const nodes: AxNode[] = answer?.nodes ?? []
-  return nodes.find((node) => node.backendDOMNodeId === backendNodeId) ?? nodes[0] ?? null
+  const params = { fetchRelatives: false }
+  const answer = await tab.callNode('Accessibility.getPartialAXTree', backendNodeId, params).catch(() => null)
+  return answer?.nodes[0] ?? null
 }
 
 function findByAxNode({ axNodeId, backendNodeId }: ElementFingerprint, nodes: AxNodes): Match | null {

@@ -15,16 +15,9 @@ import { outsideAddress } from '../../outside-address.ts'
 import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { fileAddressOf } from '../file-address.ts'
 import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
-import {
-  BrowserTab,
-  type Dialog,
-  DownloadError,
-  PageLeftError,
-  PageTimeoutError,
-  type TabEvents,
-} from './browser-tab.ts'
+import { BrowserTab, type Dialog, DownloadError, PageLeftError, type TabEvents } from './browser-tab.ts'
 import { click, type PageWork, press, scroll, type } from './element-actions.ts'
-import { type ConfirmationTarget, describeFocusedTarget, ElementTargets } from './element-targets.ts'
+import { type ConfirmationTarget, describeFocusedTarget, ElementTargets, findFocused } from './element-targets.ts'
 import { evaluateCode } from './evaluate-code.ts'
 import type { ElementFingerprint } from './fingerprint.ts'
 import { detectEscalationHint, isGroundingAmbiguous, rankGroundingCandidates } from './grounding.ts'
@@ -33,6 +26,7 @@ import { PageLogs } from './page-logs.ts'
 import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
 import { REFUSED_FIELD_SCRIPT } from './page-scripts/refused-field.ts'
 import { listElements, type Numbering, type PageStateSnapshot, readLegacyState, readPageTree } from './page-snapshot.ts'
+import { PageTimeoutError } from './page-timeout.ts'
 import { waitForPageSettle } from './page-waits.ts'
 import { captureTab, describeOverrun } from './screenshots.ts'
 import { isSwitchedOn } from './switches.ts'
@@ -546,12 +540,14 @@ export class EmbeddedBrowserSession {
     return this.#act(({ tab }) => evaluateCode(tabId ? this.#tabs.get(tabId)! : tab, code, awaitPromise))
   }
 
-  /** The visible text of the active page. */
+  /** The visible text of the active page, with that of its frames at the end. */
   async readText(): Promise<{ text: string; url: string; title: string }> {
     const { tab } = await this.#startWork()
-    const text = await tab.evaluate('document.body ? document.body.innerText : ""')
+    const read = (document: number) => tab.callOn(document, 'function () { return this.body?.innerText ?? "" }')
+    const [page, ...frames] = await tab.pageFrames.listDocuments()
+    const texts = await Promise.all([read(page!), ...frames.map((frame) => read(frame).catch(() => ''))])
     await tab.refresh()
-    return { text: String(text ?? ''), url: tab.url, title: tab.title }
+    return { text: texts.filter(Boolean).join('\n\n'), url: tab.url, title: tab.title }
   }
 
   /** Two of them tell whether the page has changed. */
@@ -621,7 +617,8 @@ export class EmbeddedBrowserSession {
     const done = await this.#act(async (work) => {
       const result = await run(work).catch(tellDoubt)
       if (!result.success) return result
-      const refusal = await work.tab.evaluate(REFUSED_FIELD_SCRIPT).catch(() => '') // another page has come meanwhile
+      const focused = await findFocused(work.tab).catch(() => null) // another page has come meanwhile
+      const refusal = focused && (await work.tab.callOn(focused, REFUSED_FIELD_SCRIPT).catch(() => ''))
       if (refusal) this.#noteQuestion(String(refusal))
       return result
     })

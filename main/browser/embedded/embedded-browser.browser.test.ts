@@ -13,10 +13,10 @@ import { findInstalledBrowser } from '../../../desktop/chromium/installed-browse
 import type { BrowserConfirmationRequest } from '../../../window-bridge/browser.ts'
 import { workInBrowser } from '../../local-bridge/work-in-browser.ts'
 import type { BrowserToolResult } from './action-result.ts'
-import { PageTimeoutError } from './browser-tab.ts'
 import { BROWSER_TOOLS } from './eb-tools.ts'
 import { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
 import type { PageStateSnapshot } from './page-snapshot.ts'
+import { PageTimeoutError } from './page-timeout.ts'
 
 const PAGES: Record<string, string> = {
   '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a> <a href="/done" target="_blank">Sign in</a>',
@@ -98,10 +98,13 @@ const PAGES: Record<string, string> = {
   '/plain': `<title>Plain</title><input class="search"><div contenteditable id="note">Dear Ann</div>
     <p onclick="document.title = innerText"><span style="cursor: pointer">15 <b>May</b></span>
     <form><input placeholder="City" required><button>Next</button></form>`,
-  '/banner': `<title>Banner</title><p style="height: 900px">News</p><iframe src="/consent-form" style="margin: 50px"></iframe>
-    <script>onmessage = ({ data }) => { document.title = data }</script>`,
-  '/consent-form': `<p style="height: 90px">Cookies?</p><input aria-label="Name"><p style="height: 900px"></p>
+  '/banner': `<title>Banner</title><p style="height: 900px"><button onclick="document.title = 'read'">Read</button></p>
+    <iframe style="margin: 50px; transform: scale(0.5)"></iframe><script>onmessage = ({ data }) => { document.title = data }
+    document.querySelector('iframe').src = location.hash.slice(1) + '/consent-form'</script>`,
+  '/consent-form': `<b style="cursor: pointer" onclick="setTimeout(() => { while (true); })">Why</b><p style="height: 50px">Cookies?</p><input aria-label="Name"><p style="height: 900px"></p>
     <button onclick="parent.postMessage('accepted ' + document.querySelector('input').value, '*')">Accept all</button>`,
+  '/book': `<title>Book</title><body style="overflow: hidden"><p style="height: 3000px"><iframe style="position: fixed; inset: 0"
+    width="1000" height="600"></iframe><script>document.querySelector('iframe').src = location.hash.slice(1) + '/trip'</script>`,
   '/part': `<title>Part</title>${'<ul><li>'.repeat(20)}<button onclick="document.title = 'deep'">Deep</button>${'</ul>'.repeat(20)}
     <x-day></x-day><script>customElements.define('x-day', class extends HTMLElement { connectedCallback() {
       this.attachShadow({ mode: 'open' }).innerHTML = '<b style="cursor: pointer" onclick="document.title = innerText">16 May</b>'
@@ -299,10 +302,18 @@ test('a purchase waits until the user allows it, and each permission is good for
   await open('/closed')
   await act('press', { key: 'Tab' })
   assert.equal((await act('press')).reason, 'awaiting_confirmation', 'also within a closed component')
-  for (const path of ['/checkout', '/basket-elsewhere']) {
+  for (const [path, name] of [
+    ['/checkout', 'Buy now'],
+    ['/basket-elsewhere', 'Continue'],
+  ] as const) {
     await open(path)
+    assert.equal(
+      (await act('click', await indexOf(name))).reason,
+      'awaiting_confirmation',
+      'in a frame of another site',
+    )
     await act('press', { key: 'Tab' })
-    assert.equal((await act('press')).reason, 'awaiting_confirmation', 'and in a frame of another site')
+    assert.equal((await act('press')).reason, 'awaiting_confirmation', 'and there with a key')
   }
   assert.equal((await act('navigate', { url: ` java\nscript:${script}` })).success, false)
 })
@@ -411,18 +422,40 @@ test('what lies deep in lists, or in a component, can be pressed, too', async ()
   assert.equal((await act('click', await indexOf('16 May'))).pageTitle, '16 May')
 })
 
-test('what stands in a frame of the page can be used, but not through what lies above it', async () => {
-  await open('/banner')
-  succeeded(await act('type', { ...(await indexOf('Name')), text: 'Ada' }))
-  assert.equal((await act('click', await indexOf('Accept all'))).pageTitle, 'accepted Ada')
-  for (const cover of ['<div onclick="document.title = 0"', '<iframe src="/shop"']) {
-    await evaluate(
-      `document.body.insertAdjacentHTML('beforeend', '${cover} id="cover" style="position: fixed; inset: 0; width: 100%; height: 100%">')`,
-    )
-    assert.equal((await act('click', await indexOf('Accept all'))).reason, 'element_obscured', cover)
-    assert.equal(await evaluate('document.title'), 'accepted Ada')
-    await evaluate('cover.remove()')
+test('what stands in a frame can be used, also of another site, but not through what lies above it', async () => {
+  const elsewhere = site.replace('127.0.0.1', 'localhost')
+  for (const frameSite of [site, elsewhere]) {
+    await open(`/banner#${frameSite}`)
+    succeeded(await act('type', { ...(await indexOf('Name')), text: 'Ada' }))
+    assert.equal((await act('click', await indexOf('Accept all'))).pageTitle, 'accepted Ada')
+    assert.match(String((await act('extract_text')).data), /Cookies\?/)
+    for (const cover of ['<div onclick="document.title = 0"', '<iframe src="/shop"']) {
+      await evaluate(
+        `document.body.insertAdjacentHTML('beforeend', '${cover} id="cover" style="position: fixed; inset: 0; width: 100%; height: 100%">')`,
+      )
+      assert.equal((await act('click', await indexOf('Accept all'))).reason, 'element_obscured', cover)
+      assert.equal(await evaluate('document.title'), 'accepted Ada')
+      await evaluate('void (cover.style.pointerEvents = "none")')
+      succeeded(await act('click', await indexOf('Accept all')))
+      await evaluate('cover.remove()')
+    }
+
+    await open(`/book#${frameSite}`)
+    await act('scroll', { amount: 700 })
+    assert.match(String((await act('scroll', { direction: 'up', amount: 100 })).data), /scrollY: 600/)
   }
+  await open(`/banner#${elsewhere}`)
+  const { id } = (await readState()).elements.find(({ name }) => name === 'Name')!
+  const { pageFrames: frames } = browsers.getSession('ada')!.activeTab!
+  const [, seen] = await frames.listDocuments()
+  await evaluate(
+    `void (document.querySelector('iframe').src = '${elsewhere.replace('localhost', 'other.localhost')}/consent-form')`,
+  )
+  let later = seen
+  while (!later || later === seen) [, later] = await frames.listDocuments()
+  assert.equal((await act('type', { id, text: 'secret' })).reason, 'stale_target', 'of another site')
+  await act('click', await indexOf('Why'))
+  assert.equal((await act('click', await indexOf('Read'))).pageTitle, 'read', 'while the frame hangs')
 })
 
 test('a button that pulses without end can be clicked', async () => {
@@ -608,7 +641,7 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
     ['Out by a window', 'secret'],
   ] as const) {
     await openPage()
-    assert.doesNotMatch(JSON.stringify(await browsers.getSession('ada')!.activeTab!.getAxTree()), /The key/)
+    assert.doesNotMatch(JSON.stringify(await browsers.getSession('ada')!.activeTab!.pageFrames.readTree()), /The key/)
     succeeded(await act('click', await indexOf(link)))
     const tab = browsers.getSession('ada')!.activeTab!
     await tab.waitForLoad()

@@ -1,8 +1,9 @@
 /** Finds elements by a description, for pages whose elements can't be named otherwise. */
 import type { EscalationHint } from './action-result.ts'
 import type { BrowserTab } from './browser-tab.ts'
-import type { Box, TargetEntry } from './element-targets.ts'
+import type { TargetEntry } from './element-targets.ts'
 import type { ElementFingerprint } from './fingerprint.ts'
+import type { Box } from './page-frames.ts'
 import { MEDIA_COVERAGE_SCRIPT } from './page-scripts/grounding-overlay.ts'
 
 const MAX_CANDIDATES = 10

@@ -1,7 +1,7 @@
 /** What an agent sees of a page before it acts: where it is, and the elements that it can use, the most useful first. */
 import { cutText } from '../../cut-text.ts'
 import type { BrowserTab, Viewport } from './browser-tab.ts'
-import { type Box, type ElementTargets, getBox, type TargetEntry } from './element-targets.ts'
+import { type ElementTargets, getBox, type TargetEntry } from './element-targets.ts'
 import {
   type AxNode,
   type AxNodes,
@@ -13,6 +13,7 @@ import {
   indexNodes,
   walkNodes,
 } from './fingerprint.ts'
+import type { Box } from './page-frames.ts'
 import { LEGACY_SNAPSHOT_SCRIPT, type LegacyPageSnapshot } from './page-scripts/legacy-snapshot.ts'
 import { NAME_BY_LOOK_SCRIPT, PRESSABLE_ELEMENTS_SCRIPT } from './page-scripts/pressable-elements.ts'
 import { isSwitchedOn } from './switches.ts'
@@ -105,7 +106,7 @@ export async function listElements(
 
 export async function readPageTree(tab: BrowserTab): Promise<PageTree> {
   const { documentId } = tab // the page may go on to another while it is read
-  return { documentId, nodes: indexNodes(await tab.getAxTree()) }
+  return { documentId, nodes: indexNodes(await tab.pageFrames.readTree()) }
 }
 
 /** Many places are asked for at once: one after the other takes twenty times as long. Of thousands, only some are needed. */
@@ -139,9 +140,15 @@ function isEditor(node: AxNode): boolean {
 }
 
 async function findPressable(tab: BrowserTab, nodes: AxNodes): Promise<AxNode[]> {
-  const found = await tab.findNodes(PRESSABLE_ELEMENTS_SCRIPT).catch(() => []) // some went meanwhile
-  const known = new Map([...nodes.values()].map((node) => [node.backendDOMNodeId, node]))
-  return found.map((backendDOMNodeId) => {
+  const all = [...nodes.values()]
+  const documents = all.filter(({ role }) => axText(role) === 'RootWebArea')
+  const found = await Promise.all(
+    documents.map(({ backendDOMNodeId }) =>
+      tab.findNodes(backendDOMNodeId!, PRESSABLE_ELEMENTS_SCRIPT).catch(() => []),
+    ), // some went meanwhile
+  )
+  const known = new Map(all.map((node) => [node.backendDOMNodeId, node]))
+  return found.flat().map((backendDOMNodeId) => {
     const node = known.get(backendDOMNodeId)
     return node && !node.ignored
       ? node

@@ -4,8 +4,9 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { ActionabilityReason } from './action-result.ts'
 import type { BrowserTab } from './browser-tab.ts'
-import { getBox, type TargetEntry } from './element-targets.ts'
-import { ACTIONABILITY_CHECK_SCRIPT } from './page-scripts/actionability.ts'
+import type { TargetEntry } from './element-targets.ts'
+import type { Box, Point } from './page-frames.ts'
+import { ACTIONABILITY_CHECK_SCRIPT, HAS_POINTER_SCRIPT, WATCH_POINTER_SCRIPT } from './page-scripts/actionability.ts'
 import { PAGE_SETTLE_SCRIPT } from './page-scripts/settle.ts'
 import { isSwitchedOn } from './switches.ts'
 
@@ -13,13 +14,17 @@ const ACTIONABILITY_BUDGET_MS = 2_500
 const BACKOFF_MS = [0, 20, 100, 100, 500]
 const SCROLL_ALIGNMENTS = ['center', 'start', 'end']
 const ATTEMPTS_FOR_REST = 3
+const POINTER_TRIES = 5
+const PAINTED_SCRIPT = `new Promise((painted) => {
+  requestAnimationFrame(() => requestAnimationFrame(painted))
+  setTimeout(painted, 1000)
+})`
 const SETTLE = { budgetMs: 2_000, quietMs: 250, ariaBusyCapMs: 1_000 }
 const SETTLE_GRACE_MS = 500
 const NAVIGATION_WAIT_MS = 1_000
 const READY_TIMEOUT_MS = 500
 const READY_POLL_MS = 50
 
-export type Point = { x: number; y: number }
 /** `isCovered`: a click there would hit something else. */
 type Place = { center: Point; isCovered: boolean }
 /** `isField`: what can't be typed into is a field of the browser's, not an editor that the page has built. */
@@ -27,8 +32,8 @@ type Verdict =
   | ({ ok: true } & Place)
   | ({ ok: false; reason: 'not_editable'; isField: boolean } & Place)
   | { ok: false; reason: Exclude<ActionabilityReason, 'not_editable'> }
-/** Where the element begins, as a frame sees it. */
-type InFrame = { cornerInFrame?: Point }
+/** Where the element is, as its frame sees it. */
+type InFrame = { boxInFrame: Box }
 export type Actionability = { duration_ms: number } & Verdict
 
 /** Tries again until the element can be clicked or typed into, each time scrolled to another place. */
@@ -55,33 +60,33 @@ export async function waitForActionability(
 /** null when the page gave no usable answer. */
 async function check(tab: BrowserTab, backendNodeId: number, ...args: unknown[]): Promise<Verdict | null> {
   try {
-    const verdict = (await tab.callOn(backendNodeId, ACTIONABILITY_CHECK_SCRIPT, ...args)) as Verdict & InFrame
-    return 'center' in verdict && verdict.cornerInFrame
-      ? await placeInView(tab, backendNodeId, verdict, args[0])
+    const verdict = (await tab.callOn(backendNodeId, ACTIONABILITY_CHECK_SCRIPT, ...args)) as Verdict & Partial<InFrame>
+    const { boxInFrame } = verdict
+    return 'center' in verdict && boxInFrame
+      ? await placeInView(tab, backendNodeId, { ...verdict, boxInFrame }, args[0])
       : verdict
   } catch (error) {
     return /\bnode\b.* (?:id|found|belong)/i.test(errorMessage(error)) ? { ok: false, reason: 'resolve_failed' } : null
   }
 }
 
-/** A frame counts from its own corner, and does not know what lies above it. */
+/**
+ * A frame counts from its own corner, and does not know what lies above it: the pointer tells. What stands around a frame may still
+ * be on its way to where the frame has scrolled it, and a click there would hit a stranger.
+ */
 async function placeInView(
   tab: BrowserTab,
   backendNodeId: number,
-  verdict: Extract<Verdict, Place> & InFrame,
+  { boxInFrame, ...found }: Extract<Verdict, Place> & InFrame,
   intent: unknown,
-): Promise<Verdict | null> {
-  const { cornerInFrame = { x: 0, y: 0 }, ...found } = verdict
-  const corner = await getBox(tab, backendNodeId)
-  if (!corner) return null
-  const center = {
-    x: found.center.x + corner.x - cornerInFrame.x,
-    y: found.center.y + corner.y - cornerInFrame.y,
+): Promise<Verdict> {
+  for (let tries = 0; tries < POINTER_TRIES && !found.isCovered; tries++) {
+    await Promise.all([tab.evaluate(PAINTED_SCRIPT), tab.callOn(backendNodeId, WATCH_POINTER_SCRIPT)])
+    const center = await tab.pageFrames.findPoint(backendNodeId, found.center, boxInFrame)
+    await tab.call('Input.dispatchMouseEvent', { type: 'mouseMoved', ...center, button: 'none' })
+    if (await tab.callOn(backendNodeId, HAS_POINTER_SCRIPT)) return { ...found, center }
   }
-  const isCovered = found.isCovered || !(await tab.leadsToDocumentOf(backendNodeId, center))
-  return isCovered && intent === 'click'
-    ? { ok: false, reason: 'not_receiving_pointer' }
-    : { ...found, center, isCovered }
+  return intent === 'click' ? { ok: false, reason: 'not_receiving_pointer' } : { ...found, isCovered: true }
 }
 
 export type Settled = { ok: boolean; reason?: string; duration_ms: number }

@@ -94,6 +94,21 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block, mayPul
   const isHidden = ['not_visible', 'not_receiving_pointer'].includes(verdict.reason)
   const label = intent === 'click' && isHidden && /^(?:checkbox|radio)$/.test(this.type) && !this.disabled && this.labels?.[0]
   const other = label ? await check(label, intent, block, mayPulse) : verdict
-  const { x, y } = this.getBoundingClientRect()
-  return { ...(other.ok ? other : verdict), ...(window !== top && { cornerInFrame: { x, y } }) }
+  const { x, y, width: w, height: h } = this.getBoundingClientRect()
+  return { ...(other.ok ? other : verdict), ...(window !== top && { boxInFrame: { x, y, w, h } }) }
+}`
+
+const POINTER = `Symbol.for('tarvio pointer')`
+
+/** Runs on an element, before the pointer is moved to it. */
+export const WATCH_POINTER_SCRIPT = `function () {
+  window[${POINTER}] = []
+  addEventListener('mousemove', (event) => { window[${POINTER}] = event.composedPath() }, { once: true, capture: true })
+}`
+
+/** Runs on the element afterwards: whether the pointer has come to it, or to the label of a box to tick. */
+export const HAS_POINTER_SCRIPT = `function () {
+  const root = this.getRootNode()
+  const hit = window[${POINTER}]
+  return [this, ...(this.labels ?? [])].some((element) => hit.includes(element)) || (root.mode === 'closed' && hit[0] === root.host)
 }`

@@ -4,10 +4,10 @@ const USABLE = `a[href]:not([role]), button:not([role]), input, select, textarea
   ${withRole('menuitem menuitemradio menuitemcheckbox option treeitem')}`
 
 /**
- * Finds what can be pressed in the view without being a button or a link to the browser, such as the days of many calendars and
- * the rows of menus: there, the pointer becomes a hand.
+ * Runs on a document. Finds what can be pressed in the view without being a button or a link to the browser, such as the days of
+ * many calendars and the rows of menus: there, the pointer becomes a hand.
  */
-export const PRESSABLE_ELEMENTS_SCRIPT = `(() => {
+export const PRESSABLE_ELEMENTS_SCRIPT = `function () {
   const found = []
   const giveUpAt = performance.now() + 200
   const hasOwnText = ({ childNodes }) => [...childNodes].some(({ nodeType, data }) => nodeType === 3 && data.trim())
@@ -28,7 +28,7 @@ export const PRESSABLE_ELEMENTS_SCRIPT = `(() => {
     if (!isUsable(element)) found.push(element)
   }
   return found
-})()`
+}`
 
 /** What a user would know an element by that has no name: its text, or else its kind, such as "button.icon-close". */
 export const NAME_BY_LOOK_SCRIPT = `function () {

@@ -53,8 +53,9 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
 
   const describeForm = (form) => {
     const found = new Set()
-    for (const field of form.querySelectorAll('input, textarea, select')) {
-      const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label'].map((name) => field.getAttribute(name) ?? '')
+    // Many payment services keep each field of a card in a frame of its own.
+    for (const field of form.querySelectorAll('input, textarea, select, iframe')) {
+      const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label', 'title'].map((name) => field.getAttribute(name) ?? '')
       const token = [field.tagName, field.getAttribute('type') ?? field.type ?? '', ...names].join(' ')
       if (/password/i.test(token)) found.add('password field')
       if (/(?:^|\s)e-?mail(?=\s|$)/i.test(token)) found.add('email field')
@@ -71,12 +72,13 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
       fieldSignals: [...found],
     }
   }
+  const isInFrame = window !== top
   const wordsOf = (node) => tidy(node.textContent || node.value)
   const isOnly = ['button', 'a', 'input'].includes(tagName) && wordsOf(element) !== '' &&
     // Each card of a shop may be a component, or a frame, with a "Buy now" of its own.
-    element.getRootNode() === document && window === top &&
+    element.getRootNode() === document && !isInFrame &&
     [...document.querySelectorAll('button, a, input')].filter((other) => wordsOf(other) === wordsOf(element)).length === 1
-  const form = element.closest('form')
+  const form = element.closest('form') ?? (isInFrame ? document.documentElement : null)
   const address = tagName === 'iframe' ? element.src : element.ownerDocument.URL
   return {
     tagName, inputType, buttonType, text, accessibleName, role, isSubmitControl, isOnly, address,
