@@ -53,6 +53,8 @@ export class AgentRun {
   shownInboxIds: string[] = []
   /** Whether the model has answered, and what it was shown of the inbox is marked as read. */
   hasReadInbox = false
+  /** Outside of the agent's folder, and allowed by the user. */
+  readonly placesBehindLinks = { file_read: [] as string[], file_write: [] as string[] }
   /** An emoji is the whole answer. */
   hasReacted = false
   /** What the agent has said on the way to its answer in a chat. */

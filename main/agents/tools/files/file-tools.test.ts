@@ -38,8 +38,9 @@ const inFolder: Case[] = [
   ['file_read', { path: 'none' }, /^Error: ENOENT/],
   ['file_write', { path: 'notes/today.md', content: 'é' }, 'Written 2 bytes to notes/today.md'],
   ['file_write', { path: '../today.md', content: 'x' }, 'Error: Path traversal denied'],
-  ['file_read', { path: 'out/hosts' }, /^Error: Following the link to .*\/hosts denied by user$/],
-  ['file_write', { path: 'out/new', content: 'x' }, /^Error: Following the link to .*\/new denied by user$/],
+  ['file_read', { path: 'out/hosts' }, /localhost/], // as with a command
+  ['file_read', { path: 'keys/id' }, /^Error: Following the link to .*\.ssh denied by user$/],
+  ['file_write', { path: 'out/new', content: 'x' }, /^Error: Following the link to .*\/etc denied by user$/],
   ['file_write', { path: 'pipe', content: 'x' }, /^Error: .* is not a regular file$/],
   ['execute_command', { command: ' ' }, 'Error: No command provided'],
   ['execute_command', { command: 'cat here.txt; echo $OPENAI_API_KEY$PLAIN' }, 'éplain\n'],
@@ -63,6 +64,7 @@ test('files and commands stay within the working folder of the agent', async (t)
   mkdirSync(join(folder, 'sub'))
   execFileSync('mkfifo', [join(folder, 'pipe')])
   symlinkSync('/etc', join(folder, 'out')) // as a project from elsewhere may bring it
+  symlinkSync('/home/ann/.ssh', join(folder, 'keys'))
   for (const [tool, params, answer] of inFolder) {
     const text = textOf(await tools[tool]({ ...params }, setting))
     if (typeof answer === 'string') assert.equal(text, answer, JSON.stringify(params))
@@ -74,6 +76,24 @@ test('files and commands stay within the working folder of the agent', async (t)
   setting.parts.agent.config.tools.deny = ['file_read']
   assert.match(textOf(await tools.file_read({ path: '/etc/hostname' }, setting)), /^\w/)
   assert.match(textOf(await tools.file_read({ path: 'here.txt' }, setting)), /^Error: You may read only the files that/)
+})
+
+test('an agent that may run no commands asks once for each place to which a link leads', async (t) => {
+  const { folder, setting, approvals } = createTestSetting(t)
+  const elsewhere = createTestSetting(t).folder
+  setting.parts.agent.config.tools.deny = ['execute_command']
+  setting.requestApproval = async (subject) => {
+    approvals.push(subject)
+    return null
+  }
+  symlinkSync(elsewhere, join(folder, 'data'))
+  mkdirSync(join(elsewhere, 'sub'))
+  symlinkSync('/etc', join(elsewhere, 'sub/further'))
+  const { file_read, file_write } = createFileTools(dependencies)
+  for (const path of ['data/sub/a', 'data/b']) await file_write({ path, content: 'x' }, setting)
+  for (const path of ['data/sub/a', 'data/b', 'data/sub/further/hosts']) await file_read({ path }, setting)
+  const asked = approvals.map(({ toolDescription }) => toolDescription.split(',')[0])
+  assert.deepEqual(asked, [`Write to ${elsewhere}`, `Read from ${elsewhere}`, 'Read from /etc'])
 })
 
 test('agents see pictures upright, in a size that services take', async (t) => {

@@ -1,5 +1,5 @@
 /** Plain access to the web, to the files of the agent's working folder and to a shell in it. */
-import { resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
@@ -99,24 +99,40 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
   } satisfies AgentToolExecutors
 }
 
-/** Where a link leads out of the working folder, only the user lets the agent follow it. */
+/**
+ * Where a link leads out of the working folder, only the user lets the agent follow it, once for all that lies there. Who may run
+ * commands could read it with one, and is asked for no more than that.
+ */
 async function resolveWithin(
   toolName: 'file_read' | 'file_write',
   path: unknown,
   setting: ToolSetting,
 ): Promise<string> {
-  const { currentCwd } = setting
+  const { currentCwd, run, parts } = setting
   const resolved = findWrittenName(resolve(currentCwd, textOf(path)))
   if (!isNamedInside(currentCwd, resolved)) throw new Error('Path traversal denied')
   if (isPathInside(currentCwd, resolved)) return resolved
   const place = findRealPath(resolved)
+  const mayRunCommands = toolFilter(parts.agent.config.tools)('execute_command')
+  if (toolName === 'file_read' && mayRunCommands && !isRiskyCommand(`cat ${place}`)) return place
+  const allowed = run.placesBehindLinks[toolName]
+  if (allowed.some((folder) => isPathInside(folder, place))) return place
+  const linked = findLinked(resolved)
   const refusal = await setting.requestApproval({
     toolName,
-    toolDescription: `${toolName === 'file_read' ? 'Read' : 'Write'} ${place}, where a link in its folder leads`,
+    toolDescription: `${toolName === 'file_read' ? 'Read from' : 'Write to'} ${linked}, where a link in its folder leads`,
     parameters: { path: place },
   })
-  if (refusal) throw new Error(`Following the link to ${place} ${refusal}`)
+  if (refusal) throw new Error(`Following the link to ${linked} ${refusal}`)
+  allowed.push(linked)
   return place
+}
+
+/** Where the last link on the way leads. */
+function findLinked(path: string): string {
+  const parent = dirname(path)
+  const place = findRealPath(path)
+  return place === join(findRealPath(parent), basename(path)) ? findLinked(parent) : place
 }
 
 function requestApproval(command: string, setting: ToolSetting): Promise<string | null> {
