@@ -119,8 +119,9 @@ export const CONNECTOR_CATALOG: readonly ConnectorDefinition[] = [
 
 /** For a model, behind the name of a service that the user has connected. */
 export function accessNote(health: ConnectorState['health']): string {
-  const isLost = health === 'stale' || health === 'dead'
-  return isLost ? ' (takes the access no more; the user has to reconnect it in the Connectors panel)' : ''
+  const remedy = 'the user has to reconnect it in the Connectors panel'
+  if (health === 'dead') return ` (takes the access no more; ${remedy})`
+  return health === 'stale' ? ` (cannot be used at the moment; if that lasts, ${remedy})` : ''
 }
 
 export function findConnector(id: string): ConnectorDefinition | undefined {

@@ -107,8 +107,11 @@ test('a model is told which services are connected', () => {
   assert.equal(service.getConnectedServicesSummary(), 'none')
   connected = ['gmail', 'github']
   assert.equal(service.getConnectedServicesSummary(), 'Gmail (ada@example.com), GitHub')
-  broken = { gmail: 'dead' }
-  assert.match(service.getConnectedServicesSummary(), /^Gmail \(ada@example\.com\) \(.*reconnect.*\), GitHub$/)
+  broken = { gmail: 'dead', github: 'stale' } // the second may only be busy
+  assert.match(
+    service.getConnectedServicesSummary(),
+    /^Gmail \(ada@example\.com\) \(.*reconnect.*\), GitHub \(.* at the moment; .*\)$/,
+  )
 })
 
 test('a tool of a broken service asks for the user, and calls nothing', async () => {
