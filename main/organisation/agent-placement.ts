@@ -168,7 +168,7 @@ export class AgentPlacement implements AgentSections {
     // A seat keeps its holder in its organisation, and the catch-all section takes nobody away from theirs.
     const wanted = isForeign && (seat || section.id === GENERAL_SECTION_ID) ? undefined : found
     const department = wanted ?? current ?? (seat ? undefined : this.#findOwnDepartment(config, chart))
-    if (seat && wanted && leavesSeat) {
+    if (seat && wanted && leavesSeat && section.id !== sectionOfSeat(seat)) {
       this.moveAgent(config.id, section.id)
       return
     }

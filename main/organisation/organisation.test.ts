@@ -114,6 +114,9 @@ test('a chief belongs to its division, whatever becomes of the department that i
   ada.sectionId = department('Promotion').id
   orgChartOperations.deleteDivision(division('Public').id)
   assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, division('Finance').id])
+  ada.sectionId = 'general' // where a deleted department once left its people
+  office.manager.records.updateAgent(ada.id, { sectionId: division('Finance').id })
+  assert.equal(division('Finance').managerId, ada.id)
 
   office.manager.records.updateAgent(ada.id, { sectionId: department('Income').id }) // as the chat does
   assert.deepEqual([division('Finance').managerId, department('Income').agentIds], [null, [ada.id]])
