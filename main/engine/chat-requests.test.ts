@@ -124,12 +124,14 @@ test('Stop ends whatever works for the tab, and one failure holds up none of the
 })
 
 test('a tab keeps its conversation until it is reset or closed, and the coding CLIs forget it with the engine', async (t) => {
-  const { ask, tell, done } = await createChatPage(t)
+  const { ask, tell, outside, done } = await createChatPage(t)
+  outside.on(MODEL, chat(['Fine.']))
   const conversation = async () => (await ask('tarvio:tab-health')).tabs[0]?.claudeSessionId
   const { tabId } = await ask('tarvio:create-tab')
   const first = await conversation()
   await ask('tarvio:create-session', tabId)
   assert.equal(await conversation(), first)
+  await ask('tarvio:send-message', 'Hello', tabId, 'gpt-5.4')
   tell('tarvio:reset-tab-session', tabId)
   assert.notEqual(await conversation(), first)
   await ask('tarvio:close-tab', tabId)
