@@ -1,4 +1,5 @@
 /** The pages' requests about what a prompt takes along: files that the user chooses, pastes or drops. */
+import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import type { FileFilter, SystemHost, WindowHost } from '../../desktop/desktop-shell.ts'
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
@@ -38,7 +39,7 @@ async function isOnlyShown(path: string): Promise<boolean> {
 
 type Dependencies = {
   homeFolder: string
-  system: Pick<SystemHost, 'chooseFiles' | 'chooseFolder' | 'openFile'>
+  system: Pick<SystemHost, 'chooseFiles' | 'chooseFolder' | 'openFile' | 'showInFolder'>
   windows: Pick<WindowHost, 'onFileGiven'>
   overlay: Pick<OverlayWindow, 'mainWindow'>
   pickedPaths: PickedPaths
@@ -115,6 +116,7 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
   answer('tarvio:open-file', async (address): Promise<Result> => {
     const path = resolveFolder(address, dependencies.homeFolder)
     if (!mayShow(path) && !traceStore.holds(path) && !(await isOnlyShown(path))) {
+      if (existsSync(path)) system.showInFolder(path) // such as a script, which the user opens with what they like
       return { ok: false, error: 'file-not-approved' }
     }
     const error = await system.openFile(path)

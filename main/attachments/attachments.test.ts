@@ -81,6 +81,9 @@ test('what was made for the user can be seen and opened for good', async () => {
   const answers = await Promise.all(paths.map((path) => ask('tarvio:open-file', path)))
   const refused = { ok: false, error: 'file-not-approved' }
   assert.deepEqual(answers, [{ ok: true }, { ok: true }, { ok: true }, refused, refused, refused])
+  // What the system might run is shown in its folder.
+  const there = paths.slice(0, -1).map((path) => path.replace('~', folder))
+  assert.deepEqual(new Set(shell.system.handedOver), new Set(there))
   assert.equal(await ask('dori:read-image-as-dataurl', link), null)
 })
 
@@ -129,7 +132,7 @@ test('pages reach only what their user has given them, and for ten minutes', asy
   shell.windows.fileGiven.emit(text) // dropped on the page
   const image = { dataUrl: 'data:image/png;base64,cG5n', mimeType: 'image/png', byteLength: 3 }
   assert.deepEqual(await answers(), [{ ok: true }, image, 'text'])
-  assert.deepEqual(shell.system.handedOver, [text])
+  assert.deepEqual(shell.system.handedOver, [text, text]) // shown in its folder, then opened
   now += 11 * MINUTE_MS
   rmSync(text)
   assert.deepEqual(await answers(), [refused, null, 'text'], 'a document is sent long after it was attached')
