@@ -56,13 +56,18 @@ function filesOf(message: TabMessage): string {
   return paths.length ? ` [Attached: ${paths.join(', ')}]` : ''
 }
 
+export function sinceCleared(messages: readonly TabMessage[]): readonly TabMessage[] {
+  const isCleared = ({ role, content }: TabMessage) => role === 'system' && content === CLEARED_NOTE
+  return messages.slice(messages.findLastIndex(isCleared) + 1)
+}
+
 /** Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. */
-function latest(messages: readonly TabMessage[], count: number): TabMessage[] {
+function latest(all: readonly TabMessage[], count: number): TabMessage[] {
+  const messages = sinceCleared(all)
   const chosen: TabMessage[] = []
   let steps = 0
   for (let at = messages.length - 1; at >= 0 && chosen.length < count; at--) {
     const message = messages[at]!
-    if (message.role === 'system' && message.content === CLEARED_NOTE) break
     steps = message.role === 'user' ? 0 : steps + 1
     if (steps <= MAX_STEPS_OF_TURN) chosen.push(message)
   }

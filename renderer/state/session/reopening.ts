@@ -8,6 +8,7 @@ import { DEFAULT_TAB_TITLE, isBusy, makeLocalTab, type SessionTab, type TabMessa
 import { ENGINE_VERSION } from './answer-writer.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import { sinceCleared } from './conversation-digest.ts'
 import { ConversationRules } from './conversation-rules.ts'
 import { withMissedAnswers } from './missed-answers.ts'
 import { versionId } from './outgoing-prompt.ts'
@@ -209,11 +210,11 @@ const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth, messages: Ta
 })
 
 function endOf(stored: TabMessage[]): ShownEnd | undefined {
-  const prompt = stored.findLast(({ role }) => role === 'user')
+  const prompt = sinceCleared(stored).findLast(({ role }) => role === 'user')
   const last = stored.at(-1)
   return (
     last && {
-      lastPrompt: prompt ? versionId(prompt) : '', // too far back
+      lastPrompt: prompt ? versionId(prompt) : '', // the engine has kept only what was cleared
       lastAnswer: last.role === 'assistant' ? last.content : '',
     }
   )

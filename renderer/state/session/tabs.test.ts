@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { NormalizedEvent, ShownEnd } from '../../../window-bridge/chat.ts'
 import { makeLocalTab } from '../session-tab.ts'
 import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
 
@@ -181,6 +181,22 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
   assert.partialDeepStrictEqual(overlay.tab(), { id: 'remembered', claudeSessionId: 'remembered' })
   await sendMessage('Where?')
   assert.equal(asked(), 'Where?')
+})
+
+test('a reopened conversation brings the backend nothing back that the user has cleared', async () => {
+  const overlay = openOverlay({
+    'tarvio:chat-get-messages': [
+      { id: 'm1', role: 'user', content: 'My secret', timestamp: 1 },
+      { id: 'm2', role: 'system', content: 'Conversation cleared.', timestamp: 2 },
+    ],
+  })
+  overlay.link.answer('tarvio:restore-session', (asked) => {
+    return (asked as { shown: ShownEnd }).shown.lastPrompt === 'm1/0' // as the engine knows it
+  })
+  await overlay.store.getState().resumeSession('talk', 'Secrets')
+  assert.equal(overlay.tab().claudeSessionId, null)
+  await overlay.store.getState().sendMessage('New')
+  assert.partialDeepStrictEqual(overlay.sentOn('tarvio:prompt'), [[{ options: { prompt: 'New' } }]])
 })
 
 test('a long conversation opens with its latest messages, and the others join those that have come since', async (t) => {
