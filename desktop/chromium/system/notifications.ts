@@ -28,6 +28,7 @@ export class Notifications {
         notification.onclick = () => {
           focus() // the browser lets a page bring its window up only now
           tellHost('notification-clicked', ${id})
+          notification.close()
         }
         notification.onclose = () => tellHost('notification-closed', ${id})
       }`)

@@ -28,7 +28,7 @@ function SpeakButton({ messageId, text }: Pick<AnswerActionsProps, 'messageId' |
   const failure = useSpeech(({ failure }) => (failure?.messageId === messageId ? failure.reason : null))
   const { speak, stop } = useSpeech.getState()
   return isSpeaking ? (
-    <IconButton place="header" active icon={icons.stop} weight="fill" label="Stop speaking" onClick={stop} />
+    <IconButton data-once place="header" active icon={icons.stop} weight="fill" label="Stop speaking" onClick={stop} />
   ) : (
     <>
       {failure && (
@@ -36,7 +36,13 @@ function SpeakButton({ messageId, text }: Pick<AnswerActionsProps, 'messageId' |
           <OneLine>{failure}</OneLine>
         </span>
       )}
-      <IconButton place="header" icon={icons.speak} label="Read aloud" onClick={() => void speak(messageId, text)} />
+      <IconButton
+        data-once
+        place="header"
+        icon={icons.speak}
+        label="Read aloud"
+        onClick={() => void speak(messageId, text)}
+      />
     </>
   )
 }
