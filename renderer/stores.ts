@@ -125,7 +125,10 @@ export const useComposer = createComposer({
   listSkills: tarvio.listSkills,
 })
 export const useVoiceInput = createVoiceInput({
-  recordVoice,
+  async recordVoice() {
+    useSpeech.getState().stop() // or it would be recorded, too
+    return recordVoice()
+  },
   toWavBase64: blobToWavBase64,
   transcribeAudio: tarvio.transcribeAudio,
   heard: (transcript) => useComposer.getState().append(transcript),
