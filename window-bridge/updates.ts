@@ -1,3 +1,6 @@
+/** The reason where no updater runs, as in a copy that the user keeps up to date by other means. */
+export const NO_UPDATER = 'This installation does not update itself.'
+
 export type UpdateRequests = {
   'update:check-now': () => { ok: true; version: string } | { ok: false; reason: string }
   'update:install-now': () => { ok: true } | { ok: false; reason: string }

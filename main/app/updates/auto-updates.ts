@@ -6,11 +6,11 @@ import { join } from 'node:path'
 import type { SystemHost, UpdateEvent, Updater } from '../../../desktop/desktop-shell.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import { NO_UPDATER } from '../../../window-bridge/updates.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 
 const CHECK_INTERVAL_MS = 3_600_000
-const NO_UPDATER = 'This installation does not update itself.'
 const NOTHING_DOWNLOADED = 'No update has been downloaded yet.'
 
 type Refusal = { ok: false; reason: string }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { NO_UPDATER } from '../../../window-bridge/updates.ts'
 import type { UpdatesBridge } from '../../../window-bridge/updates-bridge.ts'
 import { createUpdateCheck, describeUpdate } from './update-check.ts'
 
@@ -15,13 +16,14 @@ test('a check tells how far it is, whoever downloads', async (t) => {
     getCurrentVersion: async () => '1.0.0',
     getAutoEnabled: async () => downloads,
     setAutoEnabled: async () => ({ ok: false, enabled: downloads }),
-    checkNow: async () => ({ ok: true }),
+    checkNow: async () => answer,
     onAvailable: follow('available'),
     onNotAvailable: follow('none'),
     onDownloadProgress: follow('progress'),
     onDownloaded: follow('downloaded'),
     onError: follow('error'),
   } as unknown as UpdatesBridge['update']
+  let answer: Awaited<ReturnType<typeof bridge.checkNow>> = { ok: true, version: '1.2.3' }
   const check = createUpdateCheck(bridge)
   const text = () => describeUpdate(check.getState().state)
   check.getState().open()
@@ -50,4 +52,8 @@ test('a check tells how far it is, whoever downloads', async (t) => {
   t.mock.timers.tick(2_000) // the check before has been over for long
   told.available!({ version: '1.2.5' })
   assert.match(text(), /^1\.2\.5 is available/)
+
+  answer = { ok: false, reason: NO_UPDATER }
+  await check.getState().checkNow()
+  assert.equal(text(), NO_UPDATER)
 })

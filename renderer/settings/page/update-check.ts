@@ -1,9 +1,10 @@
 /** The running version, a check for a newer one, and whether new ones come by themselves. */
 import { create } from 'zustand'
+import { NO_UPDATER } from '../../../window-bridge/updates.ts'
 import type { UpdatesBridge } from '../../../window-bridge/updates-bridge.ts'
 
 export type UpdateCheckState =
-  | { phase: 'idle' | 'checking' | 'up-to-date' | 'error' }
+  | { phase: 'idle' | 'checking' | 'up-to-date' | 'error' | 'impossible' }
   | { phase: 'downloading'; version: string; percent: number }
   /** The user has turned downloads off. */
   | { phase: 'available' | 'ready'; version: string }
@@ -70,7 +71,7 @@ export function createUpdateCheck(bridge: UpdatesBridge['update']) {
       clearTimeout(silence) // of the check before
       set({ state: { phase: 'checking' } })
       const answer = await bridge.checkNow()
-      if (!answer.ok) return set({ state: { phase: 'error' } })
+      if (!answer.ok) return set({ state: { phase: answer.reason === NO_UPDATER ? 'impossible' : 'error' } })
       silence = setTimeout(() => {
         if (get().state.phase === 'checking') set({ state: { phase: 'up-to-date' } })
       }, SILENT_CHECK_MS)
@@ -94,5 +95,7 @@ export function describeUpdate(state: UpdateCheckState): string {
       return `${state.version} is ready — restart to install.`
     case 'error':
       return "Couldn't check for updates. Try again in a bit."
+    case 'impossible':
+      return NO_UPDATER
   }
 }
