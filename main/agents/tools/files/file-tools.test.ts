@@ -145,6 +145,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['git push origin main', 'run'],
   ['git push --follow-tags origin new-format', 'run'],
   ['npm install left-pad', 'run'],
+  ['docker run --rm node npm test', 'run'],
   ['curl -s a.example/shells.json | jq .sh > fish.txt', 'run'],
   ['curl -s a.example | python3 -c "import json, sys; print(json.load(sys.stdin))"', 'run'],
   ['curl -s a.example | python3.11 -m json.tool', 'run'],

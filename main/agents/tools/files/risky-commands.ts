@@ -5,7 +5,8 @@
 
 const DESTRUCTIVE = /rm\s+-rf\s+[/~]|sudo\s+rm|\bmkfs|\bdd\s+if=/i
 const FORCED_PUSH = /git\s+push\s(?:[^;&|\n]{0,1000}\s)?(?:--force|-[a-z]*f)/i
-const RISKY = /\b(?:rm|delete|drop|truncate|sudo)\b|git\s+reset\s+--hard/i
+/** `docker run --rm` only leaves no container behind. */
+const RISKY = /\b(?:(?<!--)rm|delete|drop|truncate|sudo)\b|git\s+reset\s+--hard/i
 /** For the whole computer; what a project needs is installed in its own folder. */
 const INSTALLATION =
   /\b(?:brew|pip[\d.]*)(?:\s+-\S{1,100}){0,9}\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]{0,1000}\s)?(?:-g|--global)\b/i
