@@ -53,6 +53,11 @@ test('an agent runs by its newest schedule, and by the one before when that is d
   assert.equal(config.schedule, hourly)
   assert.equal(withScheduledTask('It is time.', config), 'It is time.\n\nWater the roses')
   assert.equal(withScheduledTask('It is time.', { ...config, schedule: daily }), 'It is time.')
+  assert.equal(
+    await call('manage_cron', { action: 'create', schedule: hourly, task: 'Give the roses water' }),
+    `Cron created: cron-8 — ${hourly}\nAt that time you also have these tasks. Delete those that say the same:\n- [cron-7] Water the roses`,
+  )
+  await call('manage_cron', { action: 'delete', id: 'cron-8' })
   assert.equal(await call('manage_cron', { action: 'delete', id: 'cron-7' }), 'Cron cron-7 deleted.')
   assert.deepEqual([config.schedule, config.triggers], [undefined, []])
 })

@@ -8,6 +8,7 @@ import { resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
+import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import { takeBack } from '../../manager/record/agent-records.ts'
@@ -19,6 +20,7 @@ import { tellingFailures } from '../telling-failures.ts'
 
 /** Each run begins with it. */
 const MAX_TASK_LENGTH = 10_000
+const SHOWN_OF_TASK = 100
 
 export function createTriggerTools() {
   return {
@@ -84,8 +86,20 @@ function createSchedule(schedule: string, task: string, setting: ToolSetting) {
   config.schedule = schedule
   delete config.frequencyMode // which the user chose before there was this schedule
   hooks.onTriggersChanged()
-  const made = `Cron created: ${id} — ${schedule}`
-  return earlier && earlier !== schedule ? `${made}\nYou run by it from now on, and no longer by ${earlier}.` : made
+  return [
+    `Cron created: ${id} — ${schedule}`,
+    ...(earlier && earlier !== schedule ? [`You run by it from now on, and no longer by ${earlier}.`] : []),
+    ...tellOtherTasks(id, schedule, config),
+  ].join('\n')
+}
+
+/** Whoever words the same task anew in each run would be told all of them at that time. */
+function tellOtherTasks(id: string, schedule: string, config: AgentConfig): string[] {
+  const others = schedulesOf(config).filter(
+    (one) => one.id !== id && one.enabled && one.config['expression'] === schedule && one.config['task'],
+  )
+  const lines = others.map((one) => `- [${one.id}] ${cutText(textOf(one.config['task']), SHOWN_OF_TASK)}`)
+  return lines.length > 0 ? ['At that time you also have these tasks. Delete those that say the same:', ...lines] : []
 }
 
 function updateSchedule(id: string, { schedule, task }: { schedule: string; task: string }, { parts }: ToolSetting) {
