@@ -87,9 +87,9 @@ function isDialogOpen() {
 }
 
 /**
- * Whoever has read or pressed something beside the field, and then writes or pastes, means the field: the words would go nowhere, and each
- * space would press the button again. In pop-ups and lists of files, letters lead to a row; beside the browser of an agent, they
- * may be a password for the page there.
+ * Whoever has read or pressed something beside the field, and then writes or pastes, means the field: the words would go nowhere,
+ * and each space would press the button again. In pop-ups and lists of files, letters lead to a row; beside the browser of an
+ * agent, they may be a password for the page there.
  */
 function isStrayWord({ target, key, code, ctrlKey, metaKey, altKey, defaultPrevented }: KeyboardEvent): boolean {
   const isWord = ctrlKey || metaKey ? letterOfKey({ key, code }) === 'v' : key.length === 1 && key !== ' '
