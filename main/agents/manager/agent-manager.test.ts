@@ -371,13 +371,14 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
 test('an earlier agent for whom nobody had chosen tools reaches the connected services, and no other', async (t) => {
   const office = createTestManager(t, () => ({}))
   const permissions = defaultAgentPermissions('general', false, 'Reads web pages')
-  const store = (id: string, ...allow: string[]) =>
-    office.store({ id, permissions, tools: { allow, deny: [], requireApproval: [] } })
-  store('ann', 'notify_user', 'message_main', 'network_fetch')
-  store('bob', 'network_fetch', 'notify_user', 'message_main') // it was to have no other
+  const store = (id: string, spawnedByName: string, ...allow: string[]) =>
+    office.store({ id, permissions, spawnedByName, tools: { allow, deny: [], requireApproval: [] } })
+  store('ann', 'Tarvio', 'notify_user', 'message_main', 'network_fetch')
+  store('bob', 'Tarvio', 'network_fetch', 'notify_user', 'message_main') // it was to have no other
+  store('cleo', 'Imported from Tarvio', 'notify_user', 'message_main', 'network_fetch')
   await office.manager.loadAll()
   const has = (id: string) => office.manager.getAgentConfig(id)!.tools.allow.includes('connector_api')
-  assert.deepEqual(['ann', 'bob'].map(has), [true, false])
+  assert.deepEqual(['ann', 'bob', 'cleo'].map(has), [true, false, false])
 })
 
 test('only what changes is written at a start; damaged folders, copies and strange ids do no harm', async (t) => {

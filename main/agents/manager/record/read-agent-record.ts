@@ -59,9 +59,11 @@ function fillMissingFields(config: AgentConfig, { generalSectionId, position, no
 
 /**
  * Agents for whom nobody had chosen any tools were once kept from the services that the user has connected. Where some were
- * chosen, these stand first.
+ * chosen, these stand first, and an imported agent says itself which services it needs.
  */
-function withServices({ tools: { allow }, isManager, agentRole, permissions }: AgentConfig): string[] {
+function withServices({ tools, isManager, agentRole, permissions, spawnedByName = '' }: AgentConfig): string[] {
+  const { allow } = tools
+  if (/^Imported from /.test(spawnedByName)) return allow
   const usual = defaultAgentTools(isManager === true, agentRole === 'ceo', [], permissions)
   return isDeepStrictEqual(['connector_api', ...allow], usual) ? usual : allow
 }
