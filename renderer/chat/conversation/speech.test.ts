@@ -21,7 +21,7 @@ function createPage() {
       play: async () => void heard.push(`play ${address}`),
       pause: () => void heard.push(`stop ${address}`),
       addEventListener: (event: string, run: unknown) => {
-        if (event === 'ended') endings.set(address, run as () => void)
+        endings.set(`${event} ${address}`, run as () => void)
       },
     }),
   })
@@ -33,7 +33,7 @@ function createPage() {
     speak: (id: string) => void speech.getState().speak(id, id),
     closeLastTab: () => sessions.setState(({ tabs }) => ({ tabs: tabs.slice(0, -1) })),
     stop: () => speech.getState().stop(),
-    end: (id: string) => endings.get(id)!(),
+    end: (id: string, how = 'ended') => endings.get(`${how} ${id}`)!(),
     async arrive(id: string) {
       asked.get(id)!.resolve(id)
       await settle()
@@ -81,4 +81,8 @@ test('a speech that comes too late is not heard, and its failure changes nothing
   await page.fail('c')
   assert.equal(page.speaking(), null)
   assert.deepEqual(page.failure(), { messageId: 'c', reason: 'no key' })
+  page.speak('a')
+  await page.arrive('a')
+  page.end('a', 'error')
+  assert.equal(page.failure()?.messageId, 'a')
 })

@@ -33,20 +33,20 @@ export function createSpeech({ bridge, sessions, createPlayer }: Dependencies) {
         const request = Symbol(messageId)
         currentRequest = request
         set({ speakingMessageId: messageId })
-        const end = () => {
-          if (currentRequest === request) get().stop()
+        const end = (failure: Speech['failure'] = null) => {
+          if (currentRequest !== request) return
+          get().stop()
+          set({ failure })
         }
         try {
           const address = await bridge.textToSpeech(text)
           if (currentRequest !== request) return
           currentAudio = createPlayer(address)
-          currentAudio.addEventListener('ended', end)
-          currentAudio.addEventListener('error', end)
+          currentAudio.addEventListener('ended', () => end())
+          currentAudio.addEventListener('error', () => end({ messageId, reason: 'The speech could not be played.' }))
           await currentAudio.play()
         } catch (error) {
-          if (currentRequest !== request) return
-          get().stop()
-          set({ failure: { messageId, reason: errorMessage(error) } })
+          end({ messageId, reason: errorMessage(error) })
         }
       },
       stop() {
