@@ -152,7 +152,8 @@ export const DEVICE_TOOLS = {
     required: ['title'],
   },
   set_timer: {
-    description: 'Starts a countdown timer, which shows a notification when the time is up.',
+    description:
+      'Starts a countdown timer, which shows a notification when the time is up. It is lost when the user quits Tarvio: tell them so when that may be before.',
     parameters: {
       minutes: {
         type: 'number',
