@@ -35,14 +35,14 @@ export function rankOfAgentRole(agentRole: string | undefined): number {
 }
 
 /**
- * The first row that fits wins, also within a word. Only those who lead are named by whole words or by "director": a conflict
- * detector would hand its work to others, and a voiceover artist could delete them.
+ * The first row that fits wins, also within a word. Only those who lead are named by whole words: a conflict detector, or who
+ * tidies up directories, would hand its work to others, and who looks for CEOs could delete them.
  */
 const TITLES: [role: string, title: RegExp][] = [
-  ['ceo', /\bceo|chief exec/],
-  ['cto', /\bcto|director|chief tech/],
-  ['cmo', /\bcmo|chief market/],
-  ['cfo', /\bcfo|chief financ/],
+  ['ceo', /\bceo\b|chief exec/],
+  ['cto', /\b(?:cto|director)\b|chief tech/],
+  ['cmo', /\bcmo\b|chief market/],
+  ['cfo', /\bcfo\b|chief financ/],
   ['engineer', /engineer|developer|coder/],
   ['designer', /design/],
   ['pm', /product| pm/],
@@ -56,6 +56,7 @@ const TITLES: [role: string, title: RegExp][] = [
 
 /** "the", "our marketing" or "to": whoever answers the mail of the CEO is none. */
 const OF_SOMEBODY_ELSE = /\b(?:the|our|my|your|his|her|their|to|of|for|from|with|by) (?:[\w-]+ ){0,2}$/
+const WITH_OTHER_WORK = /^\w+(?:['’]s| assistant| secretary)\b/
 /** What follows is the agent itself, as in "the CEO", "your role is CEO" or "as our CEO". */
 const OF_THE_AGENT = /(?:^|[.:] )(?:the|our|my) |\b(?:are|re|as|is|be|being|role of) (?:(?:the|our|my) )?/g
 /** Only so much is searched before each title: a prompt from elsewhere may name thousands. */
@@ -68,7 +69,7 @@ export function inferAgentRole(text: string): string {
     return Array.from(given.matchAll(new RegExp(title, 'g'))).some(
       ({ index }) =>
         !OF_SOMEBODY_ELSE.test(given.slice(Math.max(0, index - LOOK_BACK), index)) &&
-        !/^\w+['’]s /.test(given.slice(index)),
+        !WITH_OTHER_WORK.test(given.slice(index)),
     )
   }
   return TITLES.find(isTitle)?.[0] ?? 'general'

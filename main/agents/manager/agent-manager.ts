@@ -282,7 +282,7 @@ export class AgentManager {
     const { id, name, goal, role } = await this.records.createAgent({
       ...request,
       model: request.model ?? model,
-      isManager: false, // it works itself, also when its prompt holds a word such as "directory", which makes it a CTO
+      isManager: false, // it works itself, also when its prompt names a director, which makes it a CTO
       ...place,
     })
     this.executeAgent(id, goal || role, { source: 'direct' }).catch((error) =>
