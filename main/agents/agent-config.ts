@@ -43,6 +43,8 @@ export type AgentConfig = {
   spawnedByName?: string
   /** The agent that it reports to. */
   parentAgentId?: string
+  /** 1 when an agent has made it for a part of its own work, 2 when that one was made so itself. */
+  generation?: number
   goal?: string
   promptToFollow?: string
   workspace?: { projectPath?: string; repoUrl?: string; branch?: string }

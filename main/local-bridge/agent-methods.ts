@@ -12,6 +12,7 @@ import {
   readCreationRequest,
   readUpdateRequest,
 } from '../agents/manager/record/loose-requests.ts'
+import { nextGeneration } from '../agents/manager/record/next-generation.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
 import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
 import { requireAnswer } from '../agents/runtime/run/require-answer.ts'
@@ -97,7 +98,8 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       if (!answer.ok) return { error: answer.errors.join(' '), missingConnectors: answer.missingConnectors }
 
       const { plan } = answer
-      if (findCaller(params, agentManager)) plan.permissions = withoutDeletion(plan.permissions)
+      const caller = findCaller(params, agentManager)
+      if (caller) plan.permissions = withoutDeletion(plan.permissions)
       const orgId = getOrgId(params)
       const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
       log(`[bridge] agent_spawn: activeOrgIdHint=${hint} departmentName=${wanted}`)
@@ -105,6 +107,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       const maker = {
         orgId,
         spawnedByName: parent?.name ?? 'Tarvio CLI Brain',
+        generation: caller && nextGeneration(caller),
         workspace: isRecord(params['workspace']) ? params['workspace'] : undefined,
         onFirstRunFailed() {}, // the agent's own record tells of it
       }

@@ -112,6 +112,19 @@ test('agents are made and changed from outside, and deleted only by who may or w
   await assert.rejects(call(worker.id, 'list_my_channels'))
 })
 
+test('whoever stands far below may pass work on, but the children of children do theirs', async (t) => {
+  const { boss, call } = await openOffice(t)
+  const make = (maker: string, superior?: string) =>
+    call(maker, 'tarvio_spawn_agent', { name: 'Digger', role: 'Digs', parentAgentId: superior })
+  const lead = await make('mcp-agent', boss.id)
+  const worker = await make('mcp-agent', lead.agentId)
+  const child = await make(worker.agentId)
+  const grandchild = await make(child.agentId)
+  assert.match((await make(grandchild.agentId)).error, /^You were made by a child agent yourself/)
+  await call('mcp-agent', 'tarvio_update_agent', { agent_id: grandchild.agentId, parentAgentId: boss.id })
+  assert.equal((await make(grandchild.agentId)).success, true)
+})
+
 test('agents that answer the answers of each other come to an end', async (t) => {
   const { worker, boss, call, agentManager } = await openOffice(t)
   const write = () => call(worker.id, 'tarvio_message_teammate', { agent_name: boss.name, message: 'And you?' })

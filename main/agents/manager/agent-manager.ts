@@ -37,11 +37,9 @@ import type { RunJobOptions } from './queue/run-job.ts'
 import { DEFAULT_ORG_ID } from './record/agent-defaults.ts'
 import { AgentRecords } from './record/agent-records.ts'
 import type { CreateAgentInput } from './record/create-agent.ts'
+import { nextGeneration } from './record/next-generation.ts'
 import type { AgentToolPatch } from './record/update-agent.ts'
 import { StatusRows } from './status-rows.ts'
-
-/** One that passes its whole task on, as its children do, would fill the organisation within a minute, at the user's cost. */
-const MAX_GENERATIONS = 2
 
 type ChildRequest = Pick<CreateAgentInput, 'name' | 'role' | 'goal' | 'model' | 'schedule'>
 type ColleagueRequest = ChildRequest &
@@ -276,29 +274,20 @@ export class AgentManager {
 
   /** The child reports to the agent that made it, and begins to work at once. */
   async spawnChildAgent(parentId: string, request: ChildRequest): Promise<{ id: string; name: string }> {
-    const { model, orgId, sectionId, divisionId, name: spawnedByName } = this.agents.require(parentId).config
-    if (this.#isOfLastGeneration(parentId)) throw new Error('You were made by a child agent yourself. Do the work.')
+    const parent = this.agents.require(parentId).config
+    const { model, orgId, sectionId, divisionId, name: spawnedByName } = parent
     const place = { orgId, sectionId, divisionId, parentAgentId: parentId, spawnedBy: 'agent' as const, spawnedByName }
     const { id, name, goal, role } = await this.records.createAgent({
       ...request,
       model: request.model ?? model,
       isManager: false, // it works itself, also when its prompt names a director, which makes it a CTO
       ...place,
+      generation: nextGeneration(parent),
     })
     this.executeAgent(id, goal || role, { source: 'direct' }).catch((error) =>
       this.#services.log(`[spawn-child] Failed to start child agent ${id}: ${errorMessage(error)}`),
     )
     return { id, name }
-  }
-
-  #isOfLastGeneration(agentId: string): boolean {
-    let id: string | undefined = agentId
-    for (let generation = 0; generation < MAX_GENERATIONS; generation++) {
-      const config: AgentConfig | undefined = id ? this.agents.get(id)?.config : undefined
-      if (config?.spawnedBy !== 'agent' || !config.parentAgentId) return false
-      id = config.parentAgentId
-    }
-    return true
   }
 
   /** It works in the organisation of its maker, reports to nobody and begins when it is asked to. */

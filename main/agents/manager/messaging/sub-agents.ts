@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import type { AgentRecords } from '../record/agent-records.ts'
+import { nextGeneration } from '../record/next-generation.ts'
 
 const MAX_HIRED = 3
 
@@ -53,6 +54,7 @@ export class SubAgents {
         spawnedBy: 'agent',
         spawnedByName: config.name,
         parentAgentId: hirerId,
+        generation: nextGeneration(config),
         createdBy: hirerId,
         specialty: spec.specialty,
       })

@@ -144,6 +144,7 @@ export class AgentRecords {
       delete config.hasUsualModel
     } else this.applyAgentProviderPolicy(config)
     if (changed.includes('department')) noteElsewhere(config, PLACE_FIELDS, null)
+    if (changed.includes('parentAgentId') && !changedBy) delete config.generation // the user has given it a place of its own
     if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
     if (config.model !== model && !changed.includes('model')) changed.push('model')
     if (changed.length === 0) return changed

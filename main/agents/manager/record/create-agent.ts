@@ -42,6 +42,7 @@ export type CreateAgentInput = {
     | 'spawnedBy'
     | 'spawnedByName'
     | 'parentAgentId'
+    | 'generation'
     | 'goal'
     | 'promptToFollow'
     | 'workspace'
@@ -87,6 +88,7 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
     spawnedBy,
     spawnedByName: input.spawnedByName,
     parentAgentId: input.parentAgentId,
+    generation: input.generation,
     goal: input.goal,
     promptToFollow: input.promptToFollow,
     workspace: input.workspace,

@@ -29,6 +29,7 @@ export function readCreationRequest(request: LooseRequest, parentAgentId: string
 
 type Maker = {
   spawnedByName: string | undefined
+  generation?: number | undefined
   promptToFollow?: string | undefined
   orgId: string | null
   workspace?: Record<string, unknown> | undefined
