@@ -31,6 +31,7 @@ const cases: [written: object, meant: object][] = [
     { channel_id: 'a', choice: 'stand_aside' },
   ],
   [{ channelId: 'a', channel_id: 'b', choice: 'against' }, null!],
+  [{ text: '', choice: '' }, { text: '' }],
   [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
   [{ list: 'a' }, { list: ['a'] }],
   [{ list: 'a, b', several: 'null' }, null!],

@@ -1,7 +1,7 @@
 /**
  * Reads the arguments of a tool call as its schema means them. Models write lists, numbers and flags as text, where "false" would
- * count as a yes, and null for what they leave out. They also take a name or a choice from their instructions, which spell some
- * in another way: `channelId` for `channel_id`, SUPPORT for "support".
+ * count as a yes, and null or an empty text for what they leave out. They also take a name or a choice from their instructions,
+ * which spell some in another way: `channelId` for `channel_id`, SUPPORT for "support".
  */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
@@ -17,7 +17,11 @@ export function readMeantArguments(args: Record<string, unknown>, parameters: ob
     if (types.length === 0) return [[name, value]]
     if (value === null && !types.includes('null')) return []
     if (!isText(value)) return [[name, value]]
-    if (types.includes('string')) return [[name, readChoice(value, schema)]]
+    if (types.includes('string')) {
+      const choices = choicesOf(schema)
+      const isLeftOut = value === '' && choices.length > 0 && !choices.includes('')
+      return isLeftOut ? [] : [[name, readChoice(value, choices)]]
+    }
     return value.trim() ? [[name, readText(value, types)]] : []
   })
   return Object.fromEntries(read)
@@ -29,8 +33,12 @@ function findName(written: string, args: object, schemas: object): string {
   return meant && !Object.hasOwn(args, meant) ? meant : written
 }
 
-function readChoice(text: string, schema: unknown): string {
-  const choices = isRecord(schema) && Array.isArray(schema['enum']) ? schema['enum'].filter(isText) : []
+/** Empty where any text will do. */
+function choicesOf(schema: unknown): string[] {
+  return isRecord(schema) && Array.isArray(schema['enum']) ? schema['enum'].filter(isText) : []
+}
+
+function readChoice(text: string, choices: string[]): string {
   if (choices.includes(text)) return text
   return choices.find((choice) => withoutSpelling(choice) === withoutSpelling(text)) ?? text
 }
