@@ -100,14 +100,19 @@ export class PeerMessages {
     })
   }
 
-  /** Somebody of the own organisation comes first. */
+  /** Those whom the sender knows come first, then the others of its organisation. */
   #findRecipient(sender: AgentConfig, name: string): AgentConfig | undefined {
-    const { agents } = this.#dependencies
+    const { agents, team } = this.#dependencies
     const wanted = name.trim().toLowerCase()
     const namesakes = Array.from(agents, ({ config }) => config).filter(
       (config) => config.name.toLowerCase() === wanted || config.id === name.trim(),
     )
-    return namesakes.find((config) => isSameOrg(config, sender)) ?? namesakes[0]
+    const colleagues = namesakes.length > 1 ? team.listScopedAgentsFor(sender.id) : []
+    return (
+      namesakes.find((config) => colleagues.includes(config)) ??
+      namesakes.find((config) => isSameOrg(config, sender)) ??
+      namesakes[0]
+    )
   }
 
   #findRefusal(sender: AgentConfig, recipient: AgentConfig, name: string): string | null {
