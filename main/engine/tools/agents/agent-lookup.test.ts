@@ -9,6 +9,7 @@ const agents = [
   ['news', 'News Assistant', 'default-org'],
   ['ann-2', 'Ann', 'second'],
   ['mail-2', 'Mail Reader', 'second'],
+  ['ada', 'Ada', 'second'],
 ].map(([id, name, orgId]) => ({ config: { id, name, orgId } as AgentConfig }))
 
 const lookups = [
@@ -20,6 +21,8 @@ const lookups = [
   { args: { agent_name: 'mail' }, found: null }, // two have it
   { args: { agent_name: 'Reader' }, found: 'mail-2' },
   { args: { agent_name: 'Reader' }, wholeName: true, found: null },
+  { args: { agent_name: 'Ada, the poet' }, found: 'ada' },
+  { args: { agent_name: 'Canada News' }, found: null },
   { args: { agent_name: 'Agent' }, found: null },
   { args: { agent_name: ' ' }, found: null },
   { args: { agent_id: 'gone', agent_name: 'Ann' }, found: null },

@@ -34,7 +34,7 @@ export class AgentLookup {
     if (alike || wholeName) return alike?.id ?? null
     const [found, another] = agents.filter(({ name }) => {
       const key = toKey(name)
-      return key && (key.includes(query) || query.includes(key))
+      return key && (key.includes(query) || holdsName(query, key))
     })
     return found && !another ? found.id : null
   }
@@ -73,6 +73,9 @@ export class AgentLookup {
 }
 
 const toKey = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+/** As "the research agent" holds "research". "Planner" does not name Ann. */
+const holdsName = (query: string, key: string) => new RegExp(`(?<!\\w)${RegExp.escape(key)}(?!\\w)`).test(query)
 
 /** "The planner bot" and "planner" are the same one. */
 const withoutKind = (key: string) => key.replace(/(^|\s)(agent|bot|assistant)$/, '')
