@@ -23,15 +23,13 @@ export function htmlToText(html: string): string {
     (rest, [entity, character]) => rest.replace(new RegExp(entity, 'gi'), character),
     text + visible.slice(tagged.length),
   )
-  return named
-    .replace(/&#(x[\da-f]{1,5}|\d{1,6});/gi, (_, code) => fromCode(code))
-    .replace(FILLING, (blank) => (blank.includes('\n') ? '\n' : ' '))
-    .toWellFormed()
+  return decodeNumbered(named).replace(FILLING, (blank) => (blank.includes('\n') ? '\n' : ' '))
 }
 
-/** Such as "8364", or "x20ac". */
-function fromCode(code: string): string {
-  return String.fromCodePoint(Number(/^x/i.test(code) ? `0${code}` : code))
+/** Characters that are written by their number, such as "&#8364;" or "&#x20ac;". */
+export function decodeNumbered(text: string): string {
+  const fromCode = (_: string, code: string) => String.fromCodePoint(Number(/^x/i.test(code) ? `0${code}` : code))
+  return text.replace(/&#(x[\da-f]{1,5}|\d{1,6});/gi, fromCode).toWellFormed()
 }
 
 /** An element that is never closed stays. */

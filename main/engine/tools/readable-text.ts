@@ -1,4 +1,4 @@
-import { upToLastTag, withoutElement } from '../../model-text/html-text.ts'
+import { decodeNumbered, upToLastTag, withoutElement } from '../../model-text/html-text.ts'
 
 const UNREAD_ELEMENTS = ['script', 'style', 'nav', 'header', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
@@ -17,5 +17,5 @@ export function readableText(html: string): string {
 
 function decodeEntities(text: string): string {
   const named = Object.entries(ENTITIES).reduce((rest, [entity, character]) => rest.replaceAll(entity, character), text)
-  return named.replace(/&#(\d+);/g, (_, code) => (code > 31 && code < 127 ? String.fromCharCode(code) : ''))
+  return decodeNumbered(named)
 }

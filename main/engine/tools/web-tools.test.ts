@@ -15,7 +15,8 @@ const pages: [html: string, text: string][] = [
     '<nav>x<nav-item>y</nav-item></nav><script>if (a < b) c()</script><style>p {}</style>Text<footer>z</footer>',
     'Text',
   ],
-  ['&amp;lt;&nbsp;&quot;&#65;&#9;&#233;&apos;&#x41;', `< "A'&#x41;`],
+  ['&amp;lt;&nbsp;&quot;&#65;&apos;', `< "A'`],
+  ['K&#246;ln isn&#x2019;t far: &#8364;&#160;50', 'Köln isn’t far: €\u00a050'],
   ['<script>never closed', 'never closed'],
 ]
 
