@@ -64,6 +64,11 @@ export class MediaFiles {
     this.#dependencies = dependencies
   }
 
+  /** Of the account that is signed in now. */
+  get userDataRoot(): string {
+    return this.#dependencies.userDataRoot()
+  }
+
   async hasRoom({ userDataRoot }: Pick<NewMediaFile, 'userDataRoot'>): Promise<boolean> {
     const disk = await statfs(userDataRoot).catch(() => null)
     // Some file systems tell nothing of their size.

@@ -1,8 +1,9 @@
 /** Lets the main chat make pictures, speech and films, and look into recordings. What it makes is shown at once. */
-
+import { basename, extname } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { UsageFeature } from '../../window-bridge/usage.ts'
 import type { ToolOutput } from '../engine/index.ts'
+import { fitsAnswer } from '../engine/tools/fits-answer.ts'
 import type { ToolExecutors } from '../engine/tools/index.ts'
 import type { CreditTracker } from '../providers/usage/credit-tracker.ts'
 import { filmShapeIn, numberIn, textIn, textsIn, trimmedText } from './media-arguments.ts'
@@ -15,6 +16,7 @@ type Dependencies = {
   log: (message: string) => void
 }
 
+type Described = { output: ToolOutput; told: string }
 type Made = { model: string; providerId: string; costUsd?: number; promptTokens?: number }
 
 export function createMediaTools({ media, creditTracker, log }: Dependencies) {
@@ -22,7 +24,7 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
     tool: string,
     feature: UsageFeature,
     work: Promise<MediaResult<Success>>,
-    describe: (made: Success) => { output: ToolOutput; told: string },
+    describe: (made: Success) => Described | Promise<Described>,
   ): Promise<ToolOutput> {
     const record = creditTracker.beginCall()
     const made = await work
@@ -37,9 +39,25 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
     } catch (error) {
       log(`${tool}: credit-tracker record failed: ${errorMessage(error)}`)
     }
-    const { output, told } = describe(made)
+    const { output, told } = await describe(made)
     log(`${tool}: ${told}`)
     return output
+  }
+
+  /** The model gets the beginning alone, and the user would pay for each further try. */
+  async function keepWhole(text: string, audioPath: string, userDataRoot: string): Promise<ToolOutput> {
+    try {
+      const kind = { type: 'audio', mimeType: 'text/plain', extension: 'txt' } as const
+      const request = basename(audioPath, extname(audioPath))
+      const { path } = await media.files.writeMediaFile({ ...kind, userDataRoot, bytes: Buffer.from(text), request })
+      return {
+        note: 'Only the beginning of the text is shown. Read the rest in the file with execute_command, which shows 5000 characters at a time.',
+        file: path,
+      }
+    } catch (error) {
+      log(`audio_transcribe: the text was not stored: ${errorMessage(error)}`)
+      return {}
+    }
   }
 
   return {
@@ -110,9 +128,13 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
       const audioPath = trimmedText(args, 'audio_path')
       if (!audioPath) return { error: 'Missing audio_path.' }
       const hints = { language: textIn(args, 'language'), prompt: textIn(args, 'prompt') }
+      const { userDataRoot } = media.files // of this account, whatever comes next
       const transcript = media.transcription.transcribeAudio({ audioPath, ...hints, model: named(args) })
-      return answer('audio_transcribe', 'stt', transcript, ({ text, durationSec, language, model }) => ({
-        output: { text, duration_sec: durationSec, language, model },
+      return answer('audio_transcribe', 'stt', transcript, async ({ text, durationSec, language, model }) => ({
+        output: {
+          ...(!fitsAnswer(text) && (await keepWhole(text, audioPath, userDataRoot))),
+          ...{ duration_sec: durationSec, language, model, text },
+        },
         told: `${text.length} chars from ${audioPath}`,
       }))
     },

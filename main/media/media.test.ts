@@ -280,6 +280,12 @@ test('speech and transcripts cross the services’ own forms', async (t) => {
     text: 'See you at six',
   })
   assert.match(String(openAiStudio.outside.calls[0]!.body), /filename="PTT-1\.ogg"/)
+
+  const meeting = 'First, the budget. '.repeat(1_000) // more than the answer of a tool takes
+  openAiStudio.outside.on(`POST ${OPENAI}/audio/transcriptions`, json({ text: meeting }))
+  const { note, file } = await openAiStudio.tools.audio_transcribe({ audio_path: voiceNote })
+  assert.match(String(note), /Read the rest in the file/)
+  assert.equal(readFileSync(String(file), 'utf8'), meeting)
 })
 
 test('the coding CLIs are offered what the user’s keys can do', async (t) => {

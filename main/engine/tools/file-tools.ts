@@ -13,10 +13,9 @@ import { contentOf, textOf } from './argument-values.ts'
 import { cutWithNote } from './cut-with-note.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
+import { fitsAnswer } from './fits-answer.ts'
 
 const MAX_TEXT_LENGTH = 10_000
-/** As JSON, where quotes and line breaks take two characters. What follows in an answer of a tool is cut off. */
-const MAX_ANSWER_LENGTH = 9_500
 const ENTRIES_LISTED = 100
 const READ_AT_ONCE = 1_048_576
 const BINARY_ENDING = /\.(png|jpg|jpeg|gif|webp|zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
@@ -95,7 +94,7 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
 
 /** In front of the text: the end of so long an answer is cut off, and what is said there of its length is not the file's. */
 function noteRest(content: string, length: number): { note?: string } {
-  if (JSON.stringify(content).length <= MAX_ANSWER_LENGTH) return {}
+  if (fitsAnswer(content)) return {}
   const note = `Only the beginning of ${length} characters. Read the rest with execute_command, which shows 5000 at a time.`
   return { note }
 }

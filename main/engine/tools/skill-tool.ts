@@ -1,8 +1,6 @@
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
-
-/** What follows in an answer of a tool is cut off. */
-const MAX_LENGTH = 9_500
+import { fitsAnswer } from './fits-answer.ts'
 
 type Dependencies = {
   /** Answers the text of the skill with its arguments; null when no skill has that name. */
@@ -22,7 +20,7 @@ export function createSkillTool({ invokeSkill, locateSkill, log }: Dependencies)
         return { error: `Skill "${skill}" not found. Use invoke_skill with one of the available skill names.` }
       }
       log(`invoke_skill: invoked "${skill}"`)
-      if (JSON.stringify(instructions).length <= MAX_LENGTH) return { skill, instructions }
+      if (fitsAnswer(instructions)) return { skill, instructions }
       const note = `Only the beginning is shown. Before you start, read the rest in ${locateSkill(skill)} with execute_command, which shows 5000 characters at a time.`
       return { skill, note, instructions }
     },
