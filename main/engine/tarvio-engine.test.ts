@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises'
 import { chat, chatDeltas, json } from '../../test/fakes/outside.ts'
 import { strict } from '../../test/fakes/strict-history.ts'
+import { publicTextRules, sanitizePublicAssistantText } from '../../window-bridge/public-text.ts'
 import type { BuiltinTool, ToolOutput } from './builtin-tool.ts'
 import { createTestEngine, MODEL, PNG } from './engine-fixture.ts'
 import type { MainChatMessage } from './main-chat-session.ts'
@@ -293,7 +294,8 @@ test('MCP servers with more tools than a model takes leave the chat without them
     (JSON.stringify(asked.body).includes('"search"') ? tooLong : chat(['Hello.']))(asked, response),
   )
   assert.deepEqual(await engine.sendMessage(ask('Hello')), { result: 'Hello.' })
-  assert.match(eventsOfType('text_chunk')[0]!.text, /The tools of your MCP servers/)
+  const shown = sanitizePublicAssistantText(eventsOfType('text_chunk')[0]!.text, publicTextRules('Hello'))
+  assert.match(shown, /more tools by MCP than/)
 })
 
 test('a picture that the service cannot read ends no conversation', async (t) => {

@@ -86,7 +86,7 @@ export class ModelRequests {
       throw new Error(unreadablePictureText(model))
     }
     if (this.#room.leaveOutServerTools(session, model, tools)) {
-      return `[The tools of your MCP servers are more than ${model} can take, so it answers without them.]`
+      return `[You have connected more tools by MCP than ${model} can take, so it answers without them.]`
     }
     if (this.#room.shrink(session, model)) {
       return `[This conversation is too long for ${model}, which now sees only its latest part.]`
