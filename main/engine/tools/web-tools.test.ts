@@ -42,6 +42,8 @@ test('a page is read as the text that a visitor sees', async (t) => {
   const declared = '<meta http-equiv="Content-Type" content="text/html; charset=windows-1252">Müller'
   assert.partialDeepStrictEqual(await read(inLatin1('text/html', declared)), { content: 'Müller' })
   assert.partialDeepStrictEqual(await read(inLatin1('text/html; charset=none', 'Ann')), { content: 'Ann' })
+  const code = 'for i in a:\n  if i<3 and 5>i: b(i)'
+  assert.partialDeepStrictEqual(await read(inLatin1('text/plain; charset=utf-8', code)), { content: code })
   assert.match(String((await read(inLatin1('application/pdf', '%PDF'))).error), /a file \(application\/pdf\)/)
 
   const long = `${'a'.repeat(5_999)}😀${'b'.repeat(4_000)}`

@@ -53,7 +53,9 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
     return { error: `This is a file (${type}), not a web page. Use execute_command to download it.` }
   }
   const page = await readStart(response)
-  const text = readableText(pageDecoder(page, type).decode(page))
+  const written = pageDecoder(page, type).decode(page)
+  const hasTags = !type || /html|xml/i.test(type) // in source code and data, "<" begins none
+  const text = hasTags ? readableText(written) : written
   return { url, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
 }
 
