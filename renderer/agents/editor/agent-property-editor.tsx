@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { Button, Field, icons, Note, TextArea } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
@@ -17,7 +17,7 @@ export function AgentPropertyEditor({ agent }: { agent: AgentStatusRow }) {
   const { useDrafts } = useAgentsPage()
   const name = useDrafts(({ drafts }) => drafts[id]?.name)
   const prompt = useDrafts(({ drafts }) => drafts[id]?.promptToFollow)
-  const runs = affordableRuns(agent)
+  const runs = useMemo(() => affordableRuns(agent), [agent])
   const { edit, loadCustomApis } = useDrafts.getState()
   useEffect(() => {
     const load = () => void loadCustomApis()

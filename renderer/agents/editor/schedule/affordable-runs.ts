@@ -11,7 +11,12 @@ type Agent = Pick<AgentStatusRow, 'schedule' | 'tokenBudget' | 'adapterType'>
 export function affordableRuns({ schedule, tokenBudget, adapterType }: Agent): number | null {
   if (!schedule || adapterType !== 'openai_inprocess') return null // the coding CLIs have no such limit
   const affordable = Math.max(1, Math.floor(tokenBudget / TOKENS_PER_RUN))
-  const times = parseCronExpression(schedule)?.nextRuns(affordable + 1) ?? []
-  const [first, tooMany] = [times[0], times[affordable]]
-  return first && tooMany && tooMany.getTime() - first.getTime() < DAY_MS ? affordable : null
+  const cron = parseCronExpression(schedule)
+  const first = cron?.nextRun()
+  const endOfDay = (first?.getTime() ?? 0) + DAY_MS
+  let runs = 0
+  for (let run = first; run && run.getTime() < endOfDay; run = cron?.nextRun(run)) {
+    if (++runs > affordable) return affordable
+  }
+  return null
 }

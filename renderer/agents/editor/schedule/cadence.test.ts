@@ -76,5 +76,6 @@ test('an agent whose budget ends before its schedule does says so', () => {
   const runsOf = (schedule: string, tokenBudget: number) =>
     affordableRuns({ schedule, tokenBudget, adapterType: 'openai_inprocess' })
   const agents = [runsOf('*/30 * * * *', 20_000), runsOf('0 */6 * * *', 90_000), runsOf('0 */6 * * *', 120_000)]
-  assert.deepEqual([...agents, runsOf('0 9 * * *', 20_000)], [1, 3, null, null])
+  const withoutEnd = runsOf('0 9 1 1 *', 1e12)
+  assert.deepEqual([...agents, runsOf('0 9 * * *', 20_000), withoutEnd], [1, 3, null, null, null])
 })
