@@ -1,6 +1,6 @@
 /** Each is drawn twice, for the eye and for those who listen. */
 const FORMULA = '.kit-formula[data-source]'
-const LEFT_OUT = 'button, iframe, audio, video, .kit-code > figcaption, annotation'
+const LEFT_OUT = 'button, iframe, audio, video, .kit-code > figcaption, annotation, .site-icon'
 /** Its title has the words for which it stands. */
 const ICON_OF_LINK = 'button[data-address]'
 const OF_THE_PAGE = /^(?:class|style|title|role|tabindex|(?:aria|data)-.*)$/
@@ -45,6 +45,7 @@ function readRange(range: Range): { text: string; html: string } {
 }
 
 function readCopy(copied: HTMLElement) {
+  removeUnselectable(copied)
   const formulas = Array.from(copied.querySelectorAll<HTMLElement>(FORMULA), (formula) => {
     const equation = formula.querySelector('math')
     formula.textContent = formula.dataset.source!
@@ -63,6 +64,17 @@ function readCopy(copied: HTMLElement) {
   }
   for (const element of withBlanks) element.style.whiteSpace = 'pre-wrap'
   return { text, html: copied.outerHTML }
+}
+
+/** What the browser would leave out by itself, such as the numbers of lines. Within it, there may be a text again. */
+function removeUnselectable(copied: HTMLElement) {
+  const elements = [...copied.querySelectorAll('*')].filter(
+    (element) => getComputedStyle(element).userSelect === 'none',
+  )
+  for (const element of elements) {
+    for (const node of [...element.childNodes]) if (node instanceof Text) node.remove()
+    if (!element.hasChildNodes()) element.remove()
+  }
 }
 
 function linkTo(address: string, words: (Node | string)[]): Element {

@@ -126,6 +126,7 @@ async function readConversation(page: Page): Promise<string> {
 const COPY_LAST_LINE = `{
   const clipboardData = new DataTransfer()
   const line = [...document.querySelectorAll('article p')].at(-1)
+  line.insertAdjacentHTML('beforeend', '<i style="user-select: none">7</i>') // as the numbers of lines are
   getSelection().selectAllChildren(line)
   line.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }))
   ;['text/plain', 'text/html'].map((type) => clipboardData.getData(type))
