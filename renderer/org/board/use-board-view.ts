@@ -124,11 +124,10 @@ function startPan(
     frame.dataset['panning'] = 'false'
   }
   frame.dataset['panning'] = 'true'
-  frame.addEventListener(
-    'pointermove',
-    ({ clientX, clientY }) => show({ ...view.current, pan: { x: clientX - start.x, y: clientY - start.y } }),
-    { signal },
-  )
+  const move = ({ isPrimary, clientX, clientY }: PointerEvent) => {
+    if (isPrimary) show({ ...view.current, pan: { x: clientX - start.x, y: clientY - start.y } }) // no second finger
+  }
+  frame.addEventListener('pointermove', move, { signal })
   for (const ending of ['pointerleave', 'pointercancel']) frame.addEventListener(ending, end, { signal })
   addEventListener('pointerup', end, { signal })
 }
