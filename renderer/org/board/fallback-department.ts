@@ -25,8 +25,6 @@ export function findFallbackOfDivision(
   return candidates.find((department) => leadership.has(department.divisionId)) ?? candidates[0]
 }
 
-export const peopleOf = ({ agentIds, managerId }: DepartmentView) => (managerId ? [...agentIds, managerId] : agentIds)
-
 const isCoordination = ({ templateSlot, name }: DepartmentView) =>
   templateSlot === 'coordination' || name.trim().toLowerCase() === 'coordination'
 

@@ -1,7 +1,8 @@
 import { useDepartmentStore } from '../../../stores.ts'
+import { staffOf } from '../../chart-view.ts'
 import { counted } from '../../counted.ts'
 import type { ChartOutcome } from '../../department-store.ts'
-import { findFallback, LAST_DEPARTMENT, peopleOf } from '../fallback-department.ts'
+import { findFallback, LAST_DEPARTMENT } from '../fallback-department.ts'
 import { DeleteDialog } from './delete-dialog.tsx'
 
 type DeleteDepartmentProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }
@@ -19,7 +20,7 @@ export function DeleteDepartmentDialog({ id, name, templateSlot, onClose }: Dele
       refusal={isLast && LAST_DEPARTMENT}
       effects={[
         <>
-          Move <b>{counted(target ? peopleOf(target).length : 0, 'agent')}</b> to{' '}
+          Move <b>{counted(target ? staffOf(target).length : 0, 'agent')}</b> to{' '}
           <b>{fallback?.name ?? 'the fallback department'}</b>
         </>,
         'Delete the department',
@@ -37,7 +38,7 @@ async function deleteDepartment(departmentId: string): Promise<ChartOutcome> {
   const { target, isLast, fallback } = findFallback(departments, departmentId)
   if (!target) return { success: false, error: 'Department not found' }
   if (isLast || !fallback) return { success: false, error: LAST_DEPARTMENT }
-  for (const agentId of peopleOf(target)) {
+  for (const agentId of staffOf(target)) {
     const hasMoved = await assignAgent(fallback.id, agentId)
     if (!hasMoved) console.warn('[OrgBoard] migrate agent failed', { agentId, from: departmentId, to: fallback.id })
   }

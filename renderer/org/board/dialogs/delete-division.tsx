@@ -1,7 +1,8 @@
 import { useDepartmentStore } from '../../../stores.ts'
+import { staffOf } from '../../chart-view.ts'
 import { counted } from '../../counted.ts'
 import { divisionTemplateOrder, NO_TEMPLATE_PLACE } from '../board-model.ts'
-import { findFallbackOfDivision, peopleOf } from '../fallback-department.ts'
+import { findFallbackOfDivision } from '../fallback-department.ts'
 import { DeleteDialog } from './delete-dialog.tsx'
 
 type DeleteDivisionProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }
@@ -9,7 +10,7 @@ type DeleteDivisionProps = { id: string; name: string; templateSlot: string | un
 export function DeleteDivisionDialog({ id, name, templateSlot, onClose }: DeleteDivisionProps) {
   const chart = useDepartmentStore()
   const departments = chart.departments.filter(({ divisionId }) => divisionId === id)
-  const agents = departments.flatMap(peopleOf).length
+  const agents = departments.flatMap(staffOf).length
   const fallback = findFallbackOfDivision(chart, id)
   return (
     <DeleteDialog
