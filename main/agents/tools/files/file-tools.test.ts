@@ -151,7 +151,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['curl -s a.example | python3.11 -m json.tool', 'run'],
   ['grep -r sk- ~/garden notes/ && ls', 'run'],
   ['ls ./.aws-sam/build', 'run'],
-  ['cat .dockerignore .docker/Dockerfile', 'run'],
+  ['cat .dockerignore .docker/Dockerfile .docker/config/php.ini', 'run'],
 ]
 
 test('what could do harm is run only when the user agrees, or never', async (t) => {

@@ -28,7 +28,7 @@ const KEY_PLACES =
  * projects have folders named .docker.
  */
 const OTHER_KEY_PLACES =
-  /(?:^|[\s/"'=])\.(?:(?:ssh(?<!\b(?:ssh|scp|sftp)\s(?:[^;&|\n]{0,40}\s)?-i\s{1,3}[^\s;&|]{0,60})|aws|gnupg|netrc|git-credentials|(?:docker|kube)(?!\/(?!config)\w)|mozilla)(?![\w-])|(?:claude\/\.credentials|codex\/auth|gemini\/oauth|config\/(?:gh|google-chrome|chromium)\b))|\/(?:Google\/Chrome|Firefox\/Profiles)\b|\bsecret-tool\b|\bsecurity\s+(?:find|dump|export)-/i
+  /(?:^|[\s/"'=])\.(?:(?:ssh(?<!\b(?:ssh|scp|sftp)\s(?:[^;&|\n]{0,40}\s)?-i\s{1,3}[^\s;&|]{0,60})|aws|gnupg|netrc|git-credentials|(?:docker|kube)(?!\/(?!config(?!\/))\w)|mozilla)(?![\w-])|(?:claude\/\.credentials|codex\/auth|gemini\/oauth|config\/(?:gh|google-chrome|chromium)\b))|\/(?:Google\/Chrome|Firefox\/Profiles)\b|\bsecret-tool\b|\bsecurity\s+(?:find|dump|export)-/i
 /** Finds the keys too. */
 const SEARCH_OF_ALL_FILES =
   /\b(?:[ef]?grep|rg)\s[^|;\n]{0,1000}\s["']?(?:~|\$\{?HOME\}?|\/(?:(?:home|Users)\/[^/\s"']+)?)\/?["']?(?=[\s;|&)]|$)/i
