@@ -1,5 +1,6 @@
 /** Hands addresses, files and folders to the programs that the user's system has for them. */
 import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
 
 const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: ['open'],
@@ -15,9 +16,18 @@ const STARTED_AFTER_MS = 3_000
 
 /** Answers an empty text once the target is handed over, else the reason why not. The target is an address or a whole path. */
 export function openWithSystem(target: string): Promise<string> {
-  const [command, ...args] = OPENERS[process.platform] ?? ['xdg-open']
+  const [command = '', ...args] = OPENERS[process.platform] ?? ['xdg-open']
+  return start(command, [...args, target])
+}
+
+/** In its folder; answers the same. On a Mac, a folder may be a program, which would start when it is opened. */
+export function showWithSystem(path: string): Promise<string> {
+  return process.platform === 'darwin' ? start('open', ['-R', path]) : openWithSystem(dirname(path))
+}
+
+function start(command: string, args: string[]): Promise<string> {
   const { promise, resolve } = Promise.withResolvers<string>()
-  const opener = spawn(command!, [...args, target], {
+  const opener = spawn(command, args, {
     detached: true,
     stdio: 'ignore',
     env: withoutOwnSettings(process.env),

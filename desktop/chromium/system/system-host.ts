@@ -1,4 +1,4 @@
-import { dirname, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Launch, SystemHost } from '../../desktop-shell.ts'
 import { KeyringSecrets } from '../../linux/keyring-secrets.ts'
 import { openAtLogin, opensAtLogin } from '../../linux/open-at-login.ts'
@@ -7,7 +7,7 @@ import type { AppPages } from '../app-pages.ts'
 import { Choosers } from './choosers/choosers.ts'
 import { Clipboard } from './clipboard.ts'
 import { Notifications } from './notifications.ts'
-import { openWithSystem } from './open-with-system.ts'
+import { openWithSystem, showWithSystem } from './open-with-system.ts'
 import { WakeWatch } from './wake-watch.ts'
 
 type Dependencies = {
@@ -53,7 +53,7 @@ export function createSystemHost({ pages, startCommand, userFolder }: Dependenci
     },
     openFile: (path) => openWithSystem(resolve(path)),
     async showInFolder(path) {
-      const error = await openWithSystem(dirname(resolve(path)))
+      const error = await showWithSystem(resolve(path))
       if (error) console.warn(`[desktop] a folder was not shown: ${error}`)
     },
 
