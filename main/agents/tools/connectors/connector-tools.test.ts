@@ -49,7 +49,7 @@ const callConnector = async (connector: string, url = 'https://gmail.googleapis.
   textOf(await connector_api({ connector, url, method: 'POST', body: '{"a":1}' }, setting))
 
 test("an agent uses the user's own access to a service", async () => {
-  assert.equal(await callConnector(' gmail '), '{"ok":1}')
+  for (const name of [' gmail ', 'Gmail OAuth']) assert.equal(await callConnector(name), '{"ok":1}')
   assert.partialDeepStrictEqual(outside.calls, [{ headers: { authorization: 'Bearer token' }, body: { a: 1 } }])
   outside.on('POST gmail.googleapis.com/send', json({ error: 'expired' }, 401))
   assert.match(await callConnector('gmail'), /^{"error":"expired"}\n.*Tell the user to reconnect it/)
@@ -77,7 +77,6 @@ for (const url of strangers) {
 
 const proxies = [
   { connector: 'drive', appSlug: 'google_drive' },
-  { connector: 'gmail_oauth', appSlug: 'gmail_oauth' },
   { connector: 'pd:notion', appSlug: 'notion' },
   { connector: 'slack', appSlug: 'slack_v2' },
 ]

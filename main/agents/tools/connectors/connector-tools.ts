@@ -61,9 +61,10 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
   return {
     connector_api: tellingFailures(async (params, setting) => {
       const id = readName(params['connector'])
-      if (!findConnected(id)) return refuseStranger(id)
+      const connected = findConnected(id)
+      if (!connected) return refuseStranger(id)
       const request = readRequest(params)
-      const answer = await sendDirectly(id, request, MAX_ANSWER_LENGTH, setting)
+      const answer = await sendDirectly(connected, request, MAX_ANSWER_LENGTH, setting)
       if (answer !== null) return answer
       const { ok, status, body } = await sendThroughPipedream(id, request)
       return ok ? body : toolErrorResult(`Connector "${id}" via Pipedream: HTTP ${status}: ${body}`)
