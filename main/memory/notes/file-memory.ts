@@ -152,10 +152,12 @@ export class FileMemory {
     return this.#notes.readAhead()
   }
 
-  /** Models ask with key words, which seldom stand in a note as they ask them. */
+  /** Models ask with key words, which seldom stand in a note as they ask them. For a "dog name", "Rex, the dog" has to do. */
   search(query: string, limit?: number): { structured: MemoryNoteHit[] } {
-    const exact = this.#notes.search(query, limit)
-    return { structured: exact.length > 0 ? exact : this.#notes.searchWords(query, limit) }
+    let structured = this.#notes.search(query, limit)
+    if (structured.length === 0) structured = this.#notes.searchWords(query, limit)
+    if (structured.length === 0) structured = this.#notes.searchAnyWord(query, limit)
+    return { structured }
   }
 
   searchEntries(query: string, limit?: number): MemoryNoteEntry[] {

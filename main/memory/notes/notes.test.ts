@@ -136,7 +136,11 @@ test('recalling prefers names, then descriptions, then how often the text says i
     notes.searchEntries('train, travel?').map(({ key }) => key),
     ['Travel'],
   )
-  assert.deepEqual(notes.searchEntries('train to nowhere'), [])
+  assert.deepEqual(
+    notes.searchEntries('travel money').map(({ key }) => key),
+    ['Travel'],
+  )
+  assert.deepEqual(notes.searchEntries('money'), [])
   assert.equal(notes.buildRecallContext('trains'), '[Structured memory]\n- 2.md | About a\nBody')
   assert.equal(notes.buildRecallContext(' '), '')
 })

@@ -5,7 +5,6 @@ const MAX_WORDS_ASKED = 30
 /** A word that more notes than this hold says nothing, nor one that more than a tenth of them hold. */
 const COMMON_FROM_NOTES = 3
 const COMMON_FROM_SHARE = 0.1
-const MIN_WORDS_SHARED = 2
 /** The beginning of a longer text tells what it is about. Some scripts take a second for a million characters. */
 const MAX_CHARACTERS_READ = 100_000
 
@@ -30,10 +29,11 @@ export type SharedWords<Note> = {
   score: number
 }
 
-/** The notes that share enough with the message, in their order. */
+/** The notes that share so many telling words with the message, or its only ones, in their order. */
 export function findSharedWords<Note extends { words: WordTrace }>(
   message: string,
   notes: Note[],
+  wordsShared: number,
 ): SharedWords<Note>[] {
   const common = Math.max(COMMON_FROM_NOTES, notes.length * COMMON_FROM_SHARE)
   const telling = wordsOf(message)
@@ -49,7 +49,7 @@ export function findSharedWords<Note extends { words: WordTrace }>(
       found.set(note, { note, words: [...words, word], score: score + weight })
     }
   }
-  const least = Math.min(MIN_WORDS_SHARED, telling.length)
+  const least = Math.min(wordsShared, telling.length)
   return [...found.values()].filter(({ words }) => words.length >= least)
 }
 

@@ -32,6 +32,7 @@ const MAX_INDEX_LINE_LENGTH = 150
 const MAX_WARNINGS = 20
 const MAX_INDEX_LINES_READ = 200
 const MAX_TIMES_COUNTED = 5
+const WORDS_OF_SAME_SUBJECT = 2
 const DAY_MS = 86_400_000
 
 const NOTE_TYPES = ['user', 'feedback', 'project', 'reference'] as const
@@ -137,6 +138,12 @@ export class StructuredMemory {
     return words.size > 0 ? this.#find(this.#notes(), [...words], limit) : []
   }
 
+  /** The notes that hold any of its telling words. */
+  searchAnyWord(query: string, limit = 8): MemoryNoteHit[] {
+    const related = relatedNotes(query.toLowerCase(), this.#notes(), 1)
+    return this.#quote(related.slice(0, Math.max(1, limit)))
+  }
+
   /** The notes that hold the whole message, then those that share its telling words. `leftOut` holds names. */
   recall(message: string, limit: number, leftOut: ReadonlySet<string>): MemoryNoteHit[] {
     const wanted = message.trim().toLowerCase()
@@ -144,16 +151,17 @@ export class StructuredMemory {
     const notes = this.#notes().filter(({ header }) => !leftOut.has(header.name))
     const hits = this.#find(notes, [wanted], limit)
     const found = new Set(hits.map(({ header }) => header.filename))
-    const related = findSharedWords(wanted, notes)
-      .map(({ note: { header }, words, score }) => ({ header, words, score }))
+    const related = relatedNotes(wanted, notes, WORDS_OF_SAME_SUBJECT)
       .filter(({ header }) => !found.has(header.filename))
-      .sort(bestFirst)
       .slice(0, Math.max(1, limit) - hits.length)
-    for (const { header, words, score } of related) {
+    return [...hits, ...this.#quote(related)]
+  }
+
+  #quote(related: RelatedNote[]): MemoryNoteHit[] {
+    return related.map(({ header, words, score }) => {
       const body = stripFrontmatter(this.read(header.filename) ?? '')
-      hits.push({ header, excerpt: buildExcerpt(body, words[0]!), score })
-    }
-    return hits
+      return { header, excerpt: buildExcerpt(body, words[0]!), score: Number(score.toFixed(1)) }
+    })
   }
 
   #find(notes: ReadNote[], wanted: string[], limit: number): MemoryNoteHit[] {
@@ -275,6 +283,15 @@ function holdsAll(text: string, wanted: string[]): boolean {
 
 function timesIn(body: string, wanted: string): number {
   return body.toLowerCase().split(wanted, MAX_TIMES_COUNTED + 1).length - 1
+}
+
+type RelatedNote = Scored & { words: string[] }
+
+/** Those that share so many telling words with the message, the nearest first. */
+function relatedNotes(message: string, notes: ReadNote[], wordsShared: number): RelatedNote[] {
+  return findSharedWords(message, notes, wordsShared)
+    .map(({ note: { header }, words, score }) => ({ header, words, score }))
+    .sort(bestFirst)
 }
 
 type Scored = { header: MemoryNoteHeader; score: number }

@@ -28,7 +28,7 @@ test('an agent finds what it remembered, and forgotten facts are gone from the s
 
 2. bob-meets-at-10-30.md | reference | score: 6\n${content}`,
   )
-  assert.match(await call('recall', { query: 'when does Bob meet' }), /^No memories/)
+  assert.match(await call('recall', { query: 'when does Bob meet' }), /\n1\. bob-meets-at-10-30/)
   assert.match(await call('recall', { query: 'meets bob' }), /\n1\. bob-meets-at-10-30/)
   assert.equal(await call('recall', { query: '  ' }), 'No memories found matching your query.')
 
