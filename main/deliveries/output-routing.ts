@@ -160,7 +160,7 @@ export class OutputRouting implements AgentDeliveries {
     }
     if (!this.#dependencies.subscriptions()?.hasActiveSubscription(config.id)) return
     const transient = this.#buildTransientDelivery(config, chosen)
-    if (transient) await this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:transient')
+    if (transient) void this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:transient')
   }
 
   tellUnfinishedRun(agentId: string, source: RunSource, reason: string): void {

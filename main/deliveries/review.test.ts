@@ -31,7 +31,13 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     locateFile: () => locate('deliveries.jsonl'),
     locateAgentsFolder: () => locate('agents'),
     locateAttachmentsFolder: () => locate('attachments'),
-    subscriptions: () => ({ hasActiveSubscription: () => true, dispatch: async ({ title }) => void told.push(title) }),
+    subscriptions: () => ({
+      hasActiveSubscription: () => true,
+      dispatch: ({ title }) => {
+        told.push(title)
+        return new Promise(() => {}) // no run may wait for a model and a phone
+      },
+    }),
     channels: () => ({
       channelStore: { listMessages: () => messages as never },
       agentActiveTaskStore: { listActiveTasksForAgent: () => [{ claimMessage: 'I am on it' }] as never },
@@ -188,8 +194,9 @@ test('answers to a channel are posted there, and a report that the agent has han
   assert.deepEqual([posts, deliveryStore.list()], [['Here you are'], []])
 
   office.manager.agents.get(worker.id)!.queue // opened, as for a run
+  await route(REPORT, { source: 'task_checkin' })
   await nextTurn()
-  assert.deepEqual(told.splice(0), ['Worker finished a scheduled run.'])
+  assert.deepEqual(told.splice(0), ['Worker finished a scheduled run.', 'Week 12'])
   agentDeliveries.notePublishedByAgent(worker.id)
   for (const output of [REPORT, 'Done', '']) await route(output, { source: 'cron' })
   await route(REPORT, { source: 'task_checkin' })
