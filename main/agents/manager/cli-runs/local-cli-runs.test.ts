@@ -128,13 +128,15 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
 })
 
 test('the work of an agent begins a new conversation from time to time, and the user is never cut off', async (t) => {
-  const { programs, run } = await hire(t)
+  const { programs, run } = await hire(t, { model: 'opus' })
   programs.replay('claude', ...Array.from({ length: 13 }, () => HELLO))
   for (let count = 0; count < 10; count++) await run(`Water bed ${count}`, { source: 'cron' })
   await run('Which beds are dry?', user)
   await run('Water them', { source: 'cron' })
   await run('Water them again', { source: 'cron' })
-  const isResumed = programs.runsOf('claude').map(({ args }) => args.includes('--resume'))
+  const runs = programs.runsOf('claude')
+  assert.ok(runs[0]!.args.includes('opus'))
+  const isResumed = runs.map(({ args }) => args.includes('--resume'))
   assert.deepEqual(isResumed.slice(9), [true, true, false, true])
 })
 

@@ -12,6 +12,7 @@ import type { LocalExecutors } from '../../../cli/local-runs/local-executors.ts'
 import type { AutomationRunner, AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { writeContinuityLedger, writeRecentRunsMemory, writeResearchLedger } from '../../../memory/agents/index.ts'
 import type { MemorySync } from '../../../memory/index.ts'
+import { DEFAULT_CLAUDE_LOCAL_MODEL } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { resolveProjectFolder } from '../../project-folder.ts'
 import { iconsForCliEvents } from '../../runtime/run/activity-icons.ts'
@@ -26,6 +27,7 @@ import type { AgentManager } from '../agent-manager.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { RunTaskOptions } from '../pipeline/run-task-options.ts'
+import { isOfClaude } from '../record/provider-policy.ts'
 import type { OutputVerification } from '../verification/output-verification.ts'
 import { CliActivityFeed } from './cli-activity-feed.ts'
 import { buildCliPrompt, type CliPrompt, type CliPromptServices } from './cli-prompt.ts'
@@ -35,7 +37,6 @@ import { listToolLines } from './tool-lines.ts'
 
 const TIMEOUT_S = 600
 const MAX_CLAUDE_TURNS = 25
-const DEFAULT_CLAUDE_MODEL = 'claude-sonnet-4-6'
 
 type Cli = {
   title: 'Claude' | 'Codex' | 'Gemini'
@@ -54,7 +55,7 @@ const CLIS: Record<string, Cli> = {
     runner: 'claude_code',
     hasToolLines: true,
     optionsFor: (model) => ({
-      model: model.startsWith('claude') ? model : DEFAULT_CLAUDE_MODEL,
+      model: isOfClaude(model) ? model : DEFAULT_CLAUDE_LOCAL_MODEL,
       maxTurns: MAX_CLAUDE_TURNS,
       dangerouslySkipPermissions: true,
     }),

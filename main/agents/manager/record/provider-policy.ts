@@ -75,7 +75,7 @@ export function hasAnyModel({ providerManager, signIns }: Accounts): boolean {
 }
 
 /** Claude Code also knows short names. */
-function isOfClaude(model: string): boolean {
+export function isOfClaude(model: string): boolean {
   return isClaudeModel(model) || CLAUDE_LOCAL_MODELS.includes(model)
 }
 
