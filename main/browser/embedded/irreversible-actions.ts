@@ -12,14 +12,14 @@ type JudgedTarget = Pick<
   'accessibleName' | 'text' | 'tagName' | 'role' | 'isSubmitControl' | 'address' | 'form'
 >
 
-/** Of shops in other languages, which agents use as well. */
+/** Of shops in other languages, which agents use as well. "Zahlen und Fakten" are figures, and on most German companies' sites. */
 const BUYING_ELSEWHERE = [
   '(?:立即|确认|去)?(?:购买|支付|付款)|提交订单|立即購買|結帳',
   'comprar|pagar|(?:finalizar|realizar|confirmar) (?:la |el |a |o )?(?:compra|pedido|pago|pagamento)',
   'شراء|ادفع|اشتر|تأكيد الطلب',
   'acheter|payer|commander|(?:passer|valider|confirmer) (?:la |ma )?commande',
   'купить|оплатить|заказать|оформить заказ',
-  '(?:jetzt |kostenpflichtig |zahlungspflichtig )?(?:kaufen|bestellen|zahlen|bezahlen)|bestellung (?:abschließen|abschicken|aufgeben)',
+  '(?:jetzt |kostenpflichtig |zahlungspflichtig )?(?:kaufen|bestellen|zahlen(?!,? (?:und|&|daten|fakten))|bezahlen)|bestellung (?:abschließen|abschicken|aufgeben)',
   '(?:今すぐ)?(?:購入|買う)(?:する)?|注文を確定(?:する)?|(?:바로 ?)?구매(?:하기)?|결제하기|주문하기',
   'acquista|compra|paga|ordina ora|satın al|ödeme yap|siparişi tamamla|kup teraz|kupuję|zapłać|zamawiam|(?:nu )?kopen|betalen|köp|betala',
 ]
