@@ -15,10 +15,10 @@ const WRITINGS: [letters: RegExp, language: string][] = [
 const MIN_SHARE = 1 / 3
 
 const COMMON_WORDS = {
-  'en-US': 'the and of to is that it you for with are this be have your',
+  'en-US': 'the and of to is that it you for with are this be have your i no not in on do was',
   'de-DE': 'der die das und ist nicht ein eine zu mit auf für sich sie den',
   'fr-FR': 'le les et est une pour avec ne pas des du dans vous sur qui',
-  'es-ES': 'el los las y es una por con para no se del su lo más',
+  'es-ES': 'el los las y es una por con para no se del su lo más hay está',
   'it-IT': 'il gli e è una per con non si del della che di sono più',
   'pt-BR': 'o os as e é uma por com para não se do da em mais',
   'nl-NL': 'het een en is van voor niet met op dat te zijn je ook aan',

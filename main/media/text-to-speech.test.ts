@@ -57,6 +57,7 @@ const languages: [text: string, language: string][] = [
   ['郁金香是红色的', 'cmn-CN'],
   ['Тюльпаны красные, says Ann', 'ru-RU'],
   ['42', 'en-US'],
+  ['No new mails.', 'en-US'],
 ]
 for (const [text, language] of languages) {
   test(`"${text}" is read as ${language}`, () => assert.equal(findSpeechLanguage(text), language))
