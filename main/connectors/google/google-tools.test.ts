@@ -119,7 +119,7 @@ test('a mail is sent as it was written', async () => {
 
 test('a comma in a name makes no second recipient', async () => {
   const mail = await mailOf({
-    to: 'Doe, Ann "Ann" <ann@example.com>,Größe, Jo <jo@example.com>',
+    to: 'Doe, Ann "Ann" <ann@example.com>;Größe, Jo <jo@example.com>;',
     subject: 'x',
     body: 'x',
   })

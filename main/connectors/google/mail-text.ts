@@ -31,7 +31,9 @@ export function writeMailText({ to, cc, bcc, subject, references, body }: Mail):
 export function completeMailText(text: string): string {
   const lines = text.trimStart().split(/\r?\n/)
   const end = lines.indexOf('')
-  const headers = lines.slice(0, end < 0 ? lines.length : end).map(encodeHeader)
+  const head = lines.slice(0, end < 0 ? lines.length : end).join('\n')
+  const unfolded = head.replace(/\n[ \t]+/g, ' ') // a long header may go on in the next line
+  const headers = unfolded.split('\n').map(encodeHeader)
   const names = headers.map((header) => header.split(':')[0]!.toLowerCase())
   const plain = ['MIME-Version: 1.0', 'Content-Type: text/plain; charset="UTF-8"']
   const body = end < 0 ? [] : lines.slice(end + 1)
@@ -39,6 +41,7 @@ export function completeMailText(text: string): string {
 }
 
 function encodeHeader(line: string): string {
+  if (/^content-type:\s*text\/(?!.*charset)/i.test(line)) return `${line}; charset="UTF-8"`
   const [, name, value] = /^(to|cc|bcc|from|reply-to|subject):(.*)$/i.exec(line) ?? []
   if (name === undefined || value === undefined) return line
   const encode = name.toLowerCase() === 'subject' ? encodeText : encodeAddresses
@@ -50,14 +53,20 @@ function onOneLine(text: string): string {
   return text.replace(/[\r\n\0]+/g, ' ')
 }
 
-/** Only the names may be encoded, never the addresses. A comma before any address stands in a name, as in "Doe, Ann <a@b.com>". */
+/**
+ * Only the names may be encoded, never the addresses. A comma before any address stands in a name, as in "Doe, Ann <a@b.com>". Some
+ * mail programs write lists with semicolons.
+ */
 function encodeAddresses(list: string): string {
   const mailboxes = ['']
-  for (const [piece] of onOneLine(list).matchAll(/"[^"]*"|[^",]+|[",]/g)) {
-    if (piece === ',' && mailboxes.at(-1)!.includes('@')) mailboxes.push('')
+  for (const [piece] of onOneLine(list).matchAll(/"[^"]*"|[^",;]+|[",;]/g)) {
+    if (/^[,;]/.test(piece) && mailboxes.at(-1)!.includes('@')) mailboxes.push('')
     else mailboxes[mailboxes.length - 1] += piece
   }
-  return mailboxes.map((mailbox) => encodeName(mailbox.trim())).join(', ')
+  return mailboxes
+    .map((mailbox) => encodeName(mailbox.trim()))
+    .filter(Boolean)
+    .join(', ')
 }
 
 function encodeName(mailbox: string): string {

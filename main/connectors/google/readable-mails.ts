@@ -2,8 +2,9 @@
  * Agents ask Gmail itself. It answers the texts of mails in base64, after thousands of characters of signatures, and wants them
  * so; no model reads or writes that without mistakes.
  */
-import { isUtf8 } from 'node:buffer'
+import { looksBinary } from '../../../window-bridge/binary-text.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { encodingOf } from '../../../window-bridge/text-encoding.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
 import { listAttachments, readMailBody } from './mail-body.ts'
@@ -47,7 +48,8 @@ function readable(value: unknown): unknown {
 /** In base64, one picture would use up an agent's budget of a day. */
 function readAttachment(data: string): string {
   const bytes = Buffer.from(data, 'base64url')
-  return isUtf8(bytes) ? bytes.toString() : '(This file holds no plain text, so it cannot be read with this tool.)'
+  if (looksBinary(bytes)) return '(This file holds no plain text, so it cannot be read with this tool.)'
+  return new TextDecoder(encodingOf(bytes)).decode(bytes)
 }
 
 function describeMail(payload: Record<string, unknown>) {

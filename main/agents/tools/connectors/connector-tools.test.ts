@@ -141,8 +141,8 @@ test('an agent reads and writes mails as text, which Gmail has in base64', async
       textOf(await connector_api({ connector: 'gmail', url: `${messages}/m1/attachments/a1` }, setting)),
     )
   }
-  assert.equal((await readFile(Buffer.from('name;sum'))).data, 'name;sum')
-  assert.match((await readFile(Buffer.from([0x89, 0xff]))).data, /holds no plain text/)
+  assert.equal((await readFile(Buffer.from('Größe;Preis', 'latin1'))).data, 'Größe;Preis', 'as Excel saves a list')
+  assert.match((await readFile(Buffer.from([0x89, 0xff, 0]))).data, /holds no plain text/)
 
   const send = async (raw: string) => {
     const body = JSON.stringify({ threadId: 't1', raw })
@@ -152,7 +152,7 @@ test('an agent reads and writes mails as text, which Gmail has in base64', async
     return Buffer.from(sent.raw, 'base64url').toString()
   }
   const written = await send(
-    'To: Jörg <j@example.com>\nIn-Reply-To: <m1@example.com>\nSubject: Re: Größe\n\nJa: gern.\n\nAda',
+    'To: Jörg <j@example.com>\nIn-Reply-To: <m1@example.com>\nSubject: Re:\n Größe\n\nJa: gern.\n\nAda',
   )
   const [head, ...body] = written.split('\r\n\r\n')
   assert.deepEqual(head!.split('\r\n'), [
