@@ -1,6 +1,15 @@
 /** How an agent's runs went, so that the next one goes on where they ended and asks nothing twice. */
 import { listWorkspaceFiles, readTextFiles, readTranscriptEnd, type TranscriptEntry } from './agent-files.ts'
-import { enterRun, isFromUser, type Ledger, type LedgerRun, NOTES_OF_RUNS, readRuns } from './ledger-file.ts'
+import {
+  enterRun,
+  FORGETTING_MARK,
+  hasForgotten,
+  isFromUser,
+  type Ledger,
+  type LedgerRun,
+  NOTES_OF_RUNS,
+  readRuns,
+} from './ledger-file.ts'
 import { findArtifactPaths, findOpenQuestions, findUrls } from './run-traces.ts'
 import { cleanLine, firstDistinct, joinParts, listLines, opening, shorten, shortenBlock } from './shortened.ts'
 import { readToolUse } from './tool-use.ts'
@@ -29,7 +38,6 @@ const ARTIFACTS_OF_RUN = 12
 const TOOLS_OF_RUN = 10
 
 const RUNS_SHOWN = 10
-const FORGETTING_MARK = 'Something was to be forgotten.'
 const MESSAGES_SHOWN = 8
 const SHOWN_OF_MESSAGE = 240
 const URLS_SHOWN = 48
@@ -87,7 +95,7 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
 export function buildContinuityMemorySection(agentDir: string, task: string): string {
   const allRuns = readRuns(agentDir, LEDGER)
   const runs = allRuns.slice(0, RUNS_SHOWN)
-  const forgetting = allRuns.findIndex((run) => run.includes(`\n\n${FORGETTING_MARK}\n\nStatus: `))
+  const forgetting = allRuns.findIndex(hasForgotten)
   const told = forgetting < 0 ? allRuns : allRuns.slice(0, forgetting)
   const messages = told.filter(isFromUser).slice(0, MESSAGES_SHOWN).map(quoteMessage)
   const { questions, artifacts, urls, said } = runs.length > 0 ? readEntries(runs.join('\n\n')) : readFiles(agentDir)

@@ -69,6 +69,7 @@ export type Ledger = {
 
 /** An agent that works each hour would have forgotten after two days what it was told. */
 const OLDER_RUNS_OF_USER = 10
+export const FORGETTING_MARK = 'Something was to be forgotten.'
 /** No run takes longer. */
 const MAX_RUN_MS = 24 * 60 * 60_000
 /** More than fifty runs take. */
@@ -103,7 +104,7 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
   const earlier = isThere ? splitRuns(readFileSync(path, 'utf8')) : []
   const others = earlier.filter((other) => runIdOf(other) !== runId && !isSameFailure(other, account))
   const runs = [joinParts([account, rule]), ...others]
-    .filter((one, index) => index < maxRuns || isFromUser(one))
+    .filter((one, index) => index < maxRuns || isFromUser(one) || hasForgotten(one))
     .slice(0, maxRuns + OLDER_RUNS_OF_USER)
   const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
   const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })
@@ -154,6 +155,11 @@ function isSameFailure(one: string, other: string): boolean {
 /** What was tried, without when and how it ended. */
 function attemptOf(block: string): string {
   return block.slice(0, block.lastIndexOf('\n\nOutcome:\n')).replace(/^[\s\S]*?\nRun: .*\n\n/, '')
+}
+
+/** What the user has said before it is told no more, so it has to stay as long as that. */
+export function hasForgotten(block: string): boolean {
+  return block.includes(`\n\n${FORGETTING_MARK}\n\nStatus: `)
 }
 
 /** In the agent's chat. */

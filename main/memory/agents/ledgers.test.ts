@@ -109,17 +109,21 @@ test('however often an agent works, it knows what the user has told it', (t) => 
   for (const [number, text] of ['Write in German.\n\nAlways:\n- be short', 'Our company is Roses Ltd'].entries()) {
     writeContinuityLedger(run({ ...fromUser, runId: `chat-${number}`, task: text, output: 'Yes' }))
   }
-  for (let number = 1; number <= 60; number++) {
-    clock.now += 1_000
-    writeContinuityLedger(run({ runId: `run-${number}`, source: 'cron', task: 'Work', output: `${number} roses` }))
+  const work = () => {
+    for (let number = 1; number <= 60; number++) {
+      clock.now += 1_000
+      const runId = `run-${clock.now}`
+      writeContinuityLedger(run({ runId, source: 'cron', task: 'Work', output: `${number} roses` }))
+    }
   }
+  work()
   assert.match(
     buildContinuityMemorySection(agentDir, 'Work'),
     /From The User\n- 2001-09-09: Our company is Roses Ltd\n- 2001-09-09: Write in German\. Always: - be short\n\n/,
   )
-  writeContinuityLedger(
-    run({ ...fromUser, runId: 'last', task: 'Forget the company', output: 'Yes', hasForgotten: true }),
-  )
+  writeContinuityLedger(run({ runId: 'last', task: 'Forget the company', output: 'Yes', hasForgotten: true }))
+  assert.doesNotMatch(buildContinuityMemorySection(agentDir, 'Work'), /From The User|Roses Ltd/)
+  work()
   assert.doesNotMatch(buildContinuityMemorySection(agentDir, 'Work'), /From The User|Roses Ltd/)
 })
 
