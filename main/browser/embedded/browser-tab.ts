@@ -257,6 +257,16 @@ export class BrowserTab {
     return unwrap(await this.call('Runtime.evaluate', params, timeoutMs))
   }
 
+  /** The same for a script that may change nothing. */
+  async read(expression: string, awaitPromise: boolean): Promise<unknown> {
+    const watched = { awaitPromise: false, throwOnSideEffect: true }
+    if (!awaitPromise) return this.evaluate(expression, watched)
+    const { result } = await this.call('Runtime.evaluate', { expression, ...watched })
+    // Only a real promise is waited for: what merely has a `then` would run it, when nothing watches the script any more.
+    if (result.subtype !== 'promise') return this.evaluate(expression, watched)
+    return unwrap(await this.call('Runtime.awaitPromise', { promiseObjectId: result.objectId, returnByValue: true }))
+  }
+
   /** Asks the page, or the frame of another site that the node is in. */
   async callNode(method: string, backendNodeId: number, params?: object) {
     const { call, ownId } = this.pageFrames.locate(backendNodeId)

@@ -265,9 +265,11 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal((await act('press', { key: 'Tab' })).success, true)
   assert.equal((await act('press', { key: ' ' })).reason, 'awaiting_confirmation')
   const script = 'document.querySelector("button").click()'
-  for (const code of [script, script.replace('.click', '["click"]')]) {
+  const later = `({ then() { ${script} } })`
+  for (const code of [script, script.replace('.click', '["click"]'), `(async () => ${later})()`]) {
     assert.match(JSON.stringify((await act('eval', { code })).data), /may only read/)
   }
+  await act('eval', { code: later, await_promise: true })
   assert.partialDeepStrictEqual(await act('eval', { code: 'const { title } = document; title' }), {
     data: { result: 'Shop' },
   })

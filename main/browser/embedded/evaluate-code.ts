@@ -8,7 +8,9 @@ const NETWORK_CALLS = ['fetch(', 'XMLHttpRequest', 'navigator.sendBeacon', 'post
 /** So Chromium says it. It can't rule it out for all that only reads. */
 const MAY_CHANGE = /^EvalError: Possible side-effect/
 const ONLY_READS =
-  'scripts may only read via eb_eval — use eb_click, eb_type, eb_press or eb_scroll. var, closest, matches and console.log count as changes, too'
+  'scripts may only read via eb_eval — use eb_click, eb_type, eb_press or eb_scroll. var, async, closest, matches and console.log count as changes, too'
+/** What such a function answers may run code later, when nothing watches it any more. It could wait for nothing here anyway. */
+const ASYNC = /\basync\b/
 
 type EvalResult = { ok: boolean; result?: unknown; error?: string; type: string }
 
@@ -21,9 +23,10 @@ export async function evaluateCode(tab: BrowserTab, code: string, awaitPromise: 
   if (NETWORK_CALLS.some((call) => code.includes(call))) {
     return failed('network calls not permitted via eb_eval — use eb_navigate or eb_network_log')
   }
+  if (ASYNC.test(code)) return failed(ONLY_READS)
   try {
     const inBlock = `{\n${code}\n}` // else its constants would change the page
-    return ok({ data: toEvalResult(await tab.evaluate(inBlock, { awaitPromise, throwOnSideEffect: true })) })
+    return ok({ data: toEvalResult(await tab.read(inBlock, awaitPromise)) })
   } catch (error) {
     const message = errorMessage(error)
     return failed(MAY_CHANGE.test(message) ? ONLY_READS : message)
