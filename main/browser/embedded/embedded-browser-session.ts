@@ -221,6 +221,7 @@ export class EmbeddedBrowserSession {
       this.#options.onTabsChanged()
     })
     this.#logs.follow(tab)
+    this.activeTab?.bringToFront() // many a window never gets an address, and the page behind it would stop painting
   }
 
   // ---- who watches and who drives
