@@ -124,7 +124,7 @@ export class PageFrames {
   async readTree(): Promise<AxNode[]> {
     const frames = [...this.#frames.values()].map((frame) => this.#readFrame(frame).catch(() => null)) // it hangs, or has gone
     const [nodes, ...found] = await Promise.all([readNodes(this.#page), ...frames])
-    for (const frame of found) if (frame) nodes.push(...joinTree(nodes, frame.ownerId, frame.inner))
+    for (const frame of found) if (frame) joinTree(nodes, frame.ownerId, frame.inner)
     return nodes
   }
 
@@ -229,7 +229,7 @@ async function readNodes({ call, number }: Site): Promise<AxNode[]> {
     ),
   )
   for (const found of await Promise.all(frames)) {
-    if (found) nodes.push(...joinTree(nodes, found[0].backendNodeId, found[1].nodes))
+    if (found) joinTree(nodes, found[0].backendNodeId, found[1].nodes)
   }
   return number === 0 ? nodes : nodes.map((node) => nameInTab(node, number))
 }
@@ -251,14 +251,14 @@ function framesWithin({ childFrames = [] }: FrameTree): { id: string }[] {
   return childFrames.flatMap((child) => [child.frame, ...framesWithin(child)])
 }
 
-/** Nothing where the frame is hidden. */
-function joinTree(nodes: AxNode[], ownerId: number, inner: AxNode[]): AxNode[] {
+/** Adds what a frame holds, unless the frame is hidden. */
+function joinTree(nodes: AxNode[], ownerId: number, inner: AxNode[]) {
   const owner = nodes.find(({ backendDOMNodeId, ignored }) => backendDOMNodeId === ownerId && !ignored)
   const root = inner.find(({ parentId }) => !parentId)
-  if (!owner || !root) return []
+  if (!owner || !root) return
   root.parentId = owner.nodeId
   owner.childIds = [...(owner.childIds ?? []), root.nodeId]
-  return inner
+  for (const node of inner) nodes.push(node) // they may be more than one call takes
 }
 
 function cornersOf(quad: number[]): Point[] {
