@@ -55,7 +55,7 @@ export async function createTestEngine(
     const engine = new TarvioEngine({
       providerManager,
       completionTransport,
-      tools: new ToolTable({ builtinTools: tools, getConnectorTools: () => [] }),
+      tools: new ToolTable({ builtinTools: tools, getConnectorTools: () => [], getDefaultModel: () => models[0] }),
       systemPrompt: new SystemPrompt({
         now: Date.now,
         getOrganisations: () => ({ orgs: [], divisions: [], agents: [] }),

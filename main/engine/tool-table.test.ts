@@ -11,12 +11,15 @@ const tool = (name: string, parameters = {}): BuiltinTool => ({
 })
 
 test('a tab is offered connected apps first, each name once, nothing that its model cannot see, and never too much', () => {
-  const offer = (model: string | null, apps: BuiltinTool[]) => {
-    const table = new ToolTable({ builtinTools: [tool('see_screen'), tool('read')], getConnectorTools: () => apps })
+  const offer = (model: string | null, apps: BuiltinTool[], defaultModel?: string) => {
+    const builtinTools = [tool('see_screen'), tool('read')]
+    const table = new ToolTable({ builtinTools, getConnectorTools: () => apps, getDefaultModel: () => defaultModel })
     return table.getToolsForSession({ model } as MainChatSession).map(({ name }) => name)
   }
   assert.deepEqual(offer('gpt-5.4', [tool('mail'), tool('mail')]), ['mail', 'see_screen', 'read'])
+  assert.deepEqual(offer('gpt-3.5', [], 'gpt-5.4'), ['read'])
   assert.deepEqual(offer(null, []), ['read'])
+  assert.deepEqual(offer(null, [], 'gpt-5.4'), ['see_screen', 'read'])
   const ofServer = (serverId: string, length: number) =>
     Array.from({ length }, (_, index) => ({
       ...tool(`${serverId}_${index}`),

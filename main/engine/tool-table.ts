@@ -20,6 +20,8 @@ type Dependencies = {
   builtinTools: BuiltinTool[]
   /** Those of connected apps and MCP servers, as they are at this moment. */
   getConnectorTools(session: MainChatSession): BuiltinTool[]
+  /** What answers in a tab for which none was chosen. */
+  getDefaultModel(): string | undefined
 }
 
 /** Which tools the model of a tab may call now. */
@@ -32,9 +34,9 @@ export class ToolTable {
 
   /** Each name once. Asked anew for every call, since connected apps come and go. */
   getToolsForSession(session: MainChatSession): BuiltinTool[] {
-    const { builtinTools, getConnectorTools } = this.#dependencies
+    const { builtinTools, getConnectorTools, getDefaultModel } = this.#dependencies
     const room = Math.max(0, MAX_TOOLS - builtinTools.length)
-    const canSee = getModelCapabilities(session.model ?? '').supportsVision
+    const canSee = getModelCapabilities(session.model ?? getDefaultModel() ?? '').supportsVision
     const names = new Set(canSee ? [] : SCREENSHOT_TOOLS)
     return [...chooseFairly(getConnectorTools(session), room), ...builtinTools].filter(({ name }) => {
       const isNew = !names.has(name)

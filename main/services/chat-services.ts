@@ -71,6 +71,7 @@ export function createChatServices(dependencies: Dependencies) {
   const builtinTools = createChatTools({ ...dependencies, chatMemory, chatModels, spawnPlans, getActiveOrgId })
   const tools = new ToolTable({
     builtinTools,
+    getDefaultModel: () => providerManager.getDefaultModel(),
     getConnectorTools({ connectedConnectors }) {
       const tools = [...mcpToolsToChatTools(mcpClient), ...connectorToolsToChatTools(connectorsService)]
       return tools.length > 0 ? tools : connectorsService.getFallbackTools(connectedConnectors)

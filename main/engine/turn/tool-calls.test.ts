@@ -104,7 +104,7 @@ test('no page, no mail and no document chooses which files the model sees', asyn
   }))
   const image = { type: 'image' as const, name: 'passport.png', mimeType: 'image/png', path: '/a', dataUrl: PNG }
   const toolCalls = new ToolCalls({
-    tools: new ToolTable({ builtinTools, getConnectorTools: () => [] }),
+    tools: new ToolTable({ builtinTools, getConnectorTools: () => [], getDefaultModel: () => undefined }),
     media: { collectMediaAttachments: async (_text, since = 0) => (since > 0 ? [] : [image]) }, // an old one
     log: () => {},
     logError: () => {},
@@ -152,7 +152,7 @@ test('whatever a tool answers becomes a text for the model and pictures for both
       },
     }
     const toolCalls = new ToolCalls({
-      tools: new ToolTable({ builtinTools: [tool], getConnectorTools: () => [] }),
+      tools: new ToolTable({ builtinTools: [tool], getConnectorTools: () => [], getDefaultModel: () => undefined }),
       media: {
         collectMediaAttachments: async (text) =>
           text === 'one\ntwo'
@@ -184,6 +184,7 @@ test('a tool runs with what the model meant, and not at all when that cannot be 
     tools: new ToolTable({
       builtinTools: [{ name: 'list', description: '', parameters, execute }],
       getConnectorTools: () => [],
+      getDefaultModel: () => undefined,
     }),
     media: { collectMediaAttachments: async () => [] },
     log: () => {},
