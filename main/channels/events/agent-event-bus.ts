@@ -17,7 +17,7 @@ type Dependencies = { databasePath: string; now: () => number; log: (message: st
 export class AgentEventBus {
   readonly #dependencies: Dependencies
   readonly #store: EventStore
-  /** All agents of a department listen to the same, and there may be thousands. */
+  /** All agents listen to what is said to a department, and there may be thousands. */
   readonly #topics = new EventEmitter().setMaxListeners(0)
 
   constructor(dependencies: Dependencies) {
@@ -58,10 +58,6 @@ export class AgentEventBus {
     return this.#listen(`to:${agentId}`, listener)
   }
 
-  subscribeDepartment(departmentId: string, listener: Listener): () => void {
-    return this.#listen(`dept:${departmentId}`, listener)
-  }
-
   subscribeChannel(channelId: string, listener: Listener): () => void {
     return this.#listen(`channel:${channelId}`, listener)
   }
@@ -87,7 +83,6 @@ export class AgentEventBus {
   #fanOut(event: AgentBusEvent): boolean {
     const hasListeners = this.#topics.emit(event.type, event)
     if ('toAgentId' in event && event.toAgentId) this.#topics.emit(`to:${event.toAgentId}`, event)
-    if ('departmentId' in event && event.departmentId) this.#topics.emit(`dept:${event.departmentId}`, event)
     if ('channelId' in event && event.channelId) this.#topics.emit(`channel:${event.channelId}`, event)
     return hasListeners
   }

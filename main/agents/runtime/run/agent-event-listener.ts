@@ -8,7 +8,7 @@ import type { RuntimeAgent } from './agent-runtime.ts'
 
 type Dependencies = {
   agent: RuntimeAgent
-  eventBus: Pick<AgentEventBus, 'subscribeDirect' | 'subscribeDepartment' | 'subscribeChannel'>
+  eventBus: Pick<AgentEventBus, 'subscribe' | 'subscribeDirect' | 'subscribeChannel'>
   createChannelObserver: (agent: ObservingAgent) => ChannelObserver
   now: () => number
   log: (message: string) => void
@@ -40,11 +40,11 @@ export class AgentEventListener {
         config.id,
         listen('onBusChannelMention', (event) => this.#onBusChannelMention(event)),
       ),
+      eventBus.subscribe(
+        'department.broadcast',
+        listen('onBusBroadcast', (event) => this.#onBusBroadcast(event)),
+      ),
     ]
-    if (config.departmentId) {
-      const hear = listen('onBusBroadcast', (event) => this.#onBusBroadcast(event))
-      this.#unsubscribe.push(eventBus.subscribeDepartment(config.departmentId, hear))
-    }
     this.#channelObserver = createChannelObserver({
       config,
       wakeAgent: (agentId, text, wake) => hooks.wakeAgent(agentId, text, wake),
@@ -91,9 +91,11 @@ export class AgentEventListener {
     this.#receive(event.fromAgentId, event.content, `Direct message from ${event.fromAgentId}`)
   }
 
+  /** The agent may have moved to another department since it began to listen. */
   #onBusBroadcast(event: AgentBusEvent) {
-    const { id } = this.#dependencies.agent.config
+    const { id, departmentId } = this.#dependencies.agent.config
     if (event.type !== 'department.broadcast' || event.fromAgentId === id) return
+    if (event.departmentId !== departmentId) return
     this.#receive(event.fromAgentId, `[broadcast] ${event.content}`, 'Department broadcast')
   }
 

@@ -154,4 +154,10 @@ test('a message to all reaches each colleague once, and to an id also somebody e
     return messages.map(({ content }: { content: string }) => content)
   }
   assert.deepEqual([lead, bob, eve].map(inboxOf), [['Lunch'], ['Lunch'], ['Water the garden']])
+
+  const [kim, tom] = [await office.hire('Kim'), await office.hire('Tom')]
+  await office.call(ann, 'move_agent_to_dept', { agentName: 'Kim', departmentName: 'Promotion' })
+  await office.call(ann, 'broadcast_to_department', { message: 'Cake' })
+  await office.call(tom, 'broadcast_to_department', { message: 'Not for those who left' })
+  assert.deepEqual(inboxOf(kim), ['[broadcast] Cake'])
 })
