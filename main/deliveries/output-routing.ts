@@ -112,7 +112,9 @@ export class OutputRouting implements AgentDeliveries {
     const runStart = getRunStart(agentId)
     if ((this.#publishedAt.get(agentId) ?? -1) >= runStart) return true
     if (!this.#isResumed(runStart)) return false
-    return deliveryStore.list({ agentId }).some(({ sender, timestamp }) => sender === 'agent' && timestamp >= runStart)
+    return deliveryStore
+      .list({ agentId })
+      .some(({ sender, timestamp, isNotice }) => sender === 'agent' && !isNotice && timestamp >= runStart)
   }
 
   /** The app has ended in the middle of the run: what the agent has done before, only the stores know. */

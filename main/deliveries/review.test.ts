@@ -209,9 +209,12 @@ test('answers to a channel are posted there, and a report that the agent has han
   const { queue } = office.manager.agents.get(owner.id)!
   const beforeTheStart = 1
   queue.markRunning(queue.enqueue('cut off').job.id, beforeTheStart)
-  agentDeliveries.publishDelivery(owner.id, REPORT)
-  await agentDeliveries.routeCompletedAgentOutput(owner, '', 'The report is on its way to you', { source: 'cron' })
-  assert.equal(deliveryStore.countByAgent(owner.id), 1)
+  // The app has told of an earlier report meanwhile.
+  deliveryStore.append({ agentId: owner.id, agentName: 'Owner', content: 'Owner has reported', isNotice: true })
+  for (const output of [REPORT, 'The report is on its way to you']) {
+    await agentDeliveries.routeCompletedAgentOutput(owner, '', output, { source: 'cron' })
+  }
+  assert.equal(deliveryStore.countByAgent(owner.id), 2)
 })
 
 test('whoever waits for work of an agent hears why there is none, and not at each time of its schedule', async (t) => {
