@@ -147,7 +147,10 @@ export class ReviewChain {
   /** All that the author has written lately was sent back. */
   #isQuarrel(authorId: string): boolean {
     const { deliveryStore, now } = this.#dependencies
-    const latest = deliveryStore.list({ agentId: authorId, limit: MAX_REJECTIONS_PER_DAY })
+    const latest = deliveryStore
+      .list({ agentId: authorId })
+      .filter(({ isNotice }) => !isNotice)
+      .slice(0, MAX_REJECTIONS_PER_DAY)
     const rejected = latest.filter(
       ({ reviewState, timestamp }) => reviewState === 'rejected' && timestamp > now() - DAY_MS,
     )

@@ -250,7 +250,11 @@ test('the last words of a run are posted unless the agent has posted in it, what
 })
 
 test('an author whose work is always sent back gives up, unless the user asks for more or it is paused', async (t) => {
-  const company = await openOffice(t, (actorAgentId, deliveryId) => reject(deliveryId, actorAgentId))
+  const company = await openOffice(t, (actorAgentId, deliveryId) => {
+    reject(deliveryId, actorAgentId)
+    // Somebody wants to hear of all that the agent does.
+    deliveryStore.append({ agentId: worker.id, agentName: 'Worker', content: 'Rejected', isNotice: true })
+  })
   const { office, worker, boss, run, settle, deliveryStore, reviewChain, reviewRouting } = company
   const reject = (deliveryId: string, actorAgentId: string, isByUser = false) =>
     reviewChain.decideReview(
