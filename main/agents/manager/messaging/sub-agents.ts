@@ -4,7 +4,6 @@ import { dirname, join } from 'node:path'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import type { AgentRecords } from '../record/agent-records.ts'
-import { nextGeneration } from '../record/next-generation.ts'
 
 const MAX_HIRED = 3
 
@@ -54,7 +53,7 @@ export class SubAgents {
         spawnedBy: 'agent',
         spawnedByName: config.name,
         parentAgentId: hirerId,
-        generation: nextGeneration(config),
+        generation: (config.generation ?? 0) + 1, // without a limit: it begins only when it is asked to
         createdBy: hirerId,
         specialty: spec.specialty,
       })
