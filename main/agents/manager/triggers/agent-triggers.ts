@@ -32,8 +32,8 @@ const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
 /** Other programs send whole exports. No model takes them in, and after three failures the agent would rest. */
 const MAX_TASK_LENGTH = 100_000
-/** So many runs for new files are asked for before the app does something else. */
-const MAX_FILE_RUNS_AT_ONCE = 100
+/** So many runs for events are asked for before the app does something else. */
+const MAX_RUNS_AT_ONCE = 100
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'waitsForKeys' | 'wakeAgentFromIpc' | 'whenLoaded'>
@@ -57,7 +57,8 @@ export class AgentTriggers {
   readonly #checkins: TaskCheckins
   readonly #servers: LocalAgentServer[]
   readonly #catchUp: CatchUp
-  readonly #fileRuns: (() => void)[] = []
+  /** For events, not yet asked for. */
+  #nextRuns: { start: () => void; noted: PromiseWithResolvers<void> }[] = []
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -74,7 +75,8 @@ export class AgentTriggers {
     })
     this.#fileWatches = new FileWatches({
       ...dependencies,
-      onEvent: (id, request) => this.#runForFile(id, request),
+      onEvent: (id, request) =>
+        void this.#runForEvent(id, request, 'file_watch', 'File watch trigger failed for agent'),
     })
     this.#checkins = new TaskCheckins({ ...dependencies, ...agentManager, agents: agentManager.agents })
     this.#catchUp = new CatchUp(dependencies)
@@ -235,23 +237,28 @@ export class AgentTriggers {
     ]
   }
 
-  /** An archive that is unpacked into a watched folder brings thousands of files at once. */
-  #runForFile(agentId: string, request: TriggerRunRequest) {
-    this.#fileRuns.push(() => this.#runForEvent(agentId, request, 'file_watch', 'File watch trigger failed for agent'))
-    if (this.#fileRuns.length === 1) setImmediate(() => this.#startFileRuns())
-  }
-
-  #startFileRuns() {
-    const runs = this.#fileRuns.splice(0, MAX_FILE_RUNS_AT_ONCE)
-    writeQueuesOnce(() => {
-      for (const run of runs) run()
-    })
-    if (this.#fileRuns.length > 0) setImmediate(() => this.#startFileRuns())
-  }
-
-  #runForEvent(agentId: string, request: TriggerRunRequest, source: RunSource, failure: string) {
+  /**
+   * Resolves when the run is stored. An archive that is unpacked into a watched folder brings thousands of files at once, and a
+   * shop may post all its orders.
+   */
+  #runForEvent(agentId: string, request: TriggerRunRequest, source: RunSource, failure: string): Promise<void> {
     const { text, dedupeKey, metadata } = request
-    this.#run(agentId, text, { source, dedupeKey, metadata }, failure)
+    const noted = Promise.withResolvers<void>()
+    this.#nextRuns.push({
+      start: () => this.#run(agentId, text, { source, dedupeKey, metadata }, failure),
+      noted,
+    })
+    if (this.#nextRuns.length === 1) setImmediate(() => this.#startNextRuns())
+    return noted.promise
+  }
+
+  #startNextRuns() {
+    const runs = this.#nextRuns.splice(0, MAX_RUNS_AT_ONCE)
+    writeQueuesOnce(() => {
+      for (const { start } of runs) start()
+    })
+    for (const { noted } of runs) noted.resolve()
+    if (this.#nextRuns.length > 0) setImmediate(() => this.#startNextRuns())
   }
 
   #run(agentId: string, task: string, options: RunJobOptions, failure: string) {
@@ -273,7 +280,7 @@ export class AgentTriggers {
     this.#schedules.clear()
     this.#heartbeat.stopAll()
     this.#fileWatches.stopAll()
-    this.#fileRuns.length = 0
+    this.#nextRuns = []
     this.#checkins.cancelAll()
     this.#dependencies.wakeSchedule.close()
     for (const server of this.#servers) server.stop()

@@ -43,7 +43,7 @@ test('a token that is too short is not taken', () => {
 
 test('a webhook hands its body to the agent, and none of its secrets', async (t) => {
   const hooks: [agentId: string, request: TriggerRunRequest][] = []
-  const onHook = (...hook: (typeof hooks)[number]) => void hooks.push(hook)
+  const onHook = async (...hook: (typeof hooks)[number]) => void hooks.push(hook)
   const findRefusal = (id: string) => (id === 'eve' ? { status: 503, error: 'Agent is paused.' } : null)
   const { port, answers, ask, post } = await serve(t, (...exchange) =>
     answerWebhookRequest(...exchange, { ...shared, findRefusal, onHook }),

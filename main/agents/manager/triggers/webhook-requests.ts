@@ -30,8 +30,8 @@ type Dependencies = {
   whenReady: () => Promise<void>
   /** Why the agent takes no requests now. */
   findRefusal: (agentId: string) => { status: number; error: string } | null
-  /** The run is stored when this returns. */
-  onHook: (agentId: string, request: TriggerRunRequest) => void
+  /** Resolves when the run is stored. */
+  onHook: (agentId: string, request: TriggerRunRequest) => Promise<void>
   now: () => number
   log: (message: string) => void
 }
@@ -59,7 +59,7 @@ export async function answerWebhookRequest(
   const run = webhookToRunRequest(agentId, request, body, now())
   const start = withoutLineBreaks(run.text.slice(0, LOGGED_CHARACTERS))
   log(`[WEBHOOK] received ${agentId} dedupeKey= ${run.dedupeKey} text= ${start}`)
-  onHook(agentId, run)
+  await onHook(agentId, run)
   sendJson(response, 200, { ok: true, agentId })
 }
 
