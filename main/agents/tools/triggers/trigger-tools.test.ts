@@ -58,8 +58,9 @@ test('an agent runs by its newest schedule, and by the one before when that is d
     `Cron created: cron-8 — ${hourly}\nAt that time you also have these tasks. Delete those that say the same:\n- [cron-7] Water the roses`,
   )
   await call('manage_cron', { action: 'delete', id: 'cron-8' })
+  config.frequencyMode = 'on_schedule'
   assert.equal(await call('manage_cron', { action: 'delete', id: 'cron-7' }), 'Cron cron-7 deleted.')
-  assert.deepEqual([config.schedule, config.triggers], [undefined, []])
+  assert.deepEqual([config.schedule, config.frequencyMode, config.triggers], [undefined, undefined, []])
 })
 
 test('an agent watches files, and its schedule stays when it ends that', async (t) => {

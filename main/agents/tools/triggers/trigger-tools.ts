@@ -121,7 +121,7 @@ function deleteSchedule(id: string, { parts }: ToolSetting) {
   const { config, hooks } = parts.agent
   if (!id) return toolErrorResult('id is required for delete')
   removeTrigger(id, config)
-  if (schedulesOf(config).length === 0) delete config.schedule
+  if (schedulesOf(config).length === 0) endSchedule(config)
   hooks.onTriggersChanged()
   return `Cron ${id} deleted.`
 }
@@ -205,7 +205,13 @@ function removeTrigger(id: string, config: AgentConfig): void {
   if (!before.includes(schedule) || left.includes(schedule)) return
   const newest = left.at(-1)
   if (newest) config.schedule = newest
-  else delete config.schedule
+  else endSchedule(config)
+}
+
+/** The editor would go on showing the agent as one that runs by the clock. */
+function endSchedule(config: AgentConfig): void {
+  delete config.schedule
+  if (config.frequencyMode === 'on_schedule') delete config.frequencyMode
 }
 
 function stateOf(enabled: boolean) {
