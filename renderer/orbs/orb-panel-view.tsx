@@ -10,6 +10,8 @@ import './orb-panel-view.css'
 
 /** Without a pause. One that says more keeps the whole overlay from its work, and the user from closing it. */
 const MAX_MESSAGES = 30_000
+/** One that only draws without end leaves no pause either. */
+const MAX_COUNT_MS = 10_000
 
 type OrbPanelViewProps = { orbId: string; onClose: () => void }
 
@@ -73,7 +75,7 @@ function OrbFrame({ orbId, name, page, onFlood }: OrbFrameProps) {
   const receive = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     const orb = frame.current?.contentWindow
     if (!orb || source !== orb) return
-    if (said.current === 0) requestIdleCallback(() => (said.current = 0))
+    if (said.current === 0) requestIdleCallback(() => (said.current = 0), { timeout: MAX_COUNT_MS })
     if (++said.current > MAX_MESSAGES) {
       turns.end()
       return flushSync(onFlood) // what is drawn later waits behind all the messages
