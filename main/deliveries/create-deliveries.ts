@@ -7,8 +7,8 @@ import { DeliveryStore, type NewDelivery } from './delivery-store.ts'
 import {
   buildDeliveryOutputStyle,
   buildDeliveryThreadReplyRule,
+  cleanThreadReply,
   formatDeliveryThread,
-  sanitizeDeliveryContent,
 } from './delivery-texts.ts'
 import { OutputRouting } from './output-routing.ts'
 import { ReviewChain } from './review-chain.ts'
@@ -89,7 +89,7 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
     deliveryThreads: {
       listByThreadId: (threadId: string) => deliveryStore.listByThreadId(threadId),
       appendReply: (reply: NewDelivery) => void deliveryStore.append(reply),
-      sanitizeDeliveryContent,
+      cleanThreadReply,
     },
   }
 }

@@ -5,7 +5,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { DeliveryStore } from './delivery-store.ts'
-import { cleanThreadSubject, formatDeliveryThread, sanitizeDeliveryContent } from './delivery-texts.ts'
+import {
+  cleanThreadReply,
+  cleanThreadSubject,
+  formatDeliveryThread,
+  sanitizeDeliveryContent,
+} from './delivery-texts.ts'
 
 let folder: string
 let now: number
@@ -145,6 +150,11 @@ const contents: [rule: string, text: string, told: string | null][] = [
   ['tables keep their lines', `Audit\n| db-1 | 40% |\n| db-2 | 50% |`, 'Audit\n| db-1 | 40% |\n| db-2 | 50% |'],
 ]
 for (const [rule, text, told] of contents) test(rule, () => assert.equal(sanitizeDeliveryContent(text), told))
+
+test('who has asked an agent for something hears that it will do so', () => {
+  assert.equal(cleanThreadReply("I'll use euros from now on."), "I'll use euros from now on.")
+  assert.equal(cleanThreadReply(`Let me look\n${longResult}`), longResult)
+})
 
 test('threads are retold with who said what, the newest last', () => {
   assert.deepEqual(['Re: offer', 'RE:', ''].map(cleanThreadSubject), ['offer', 'RE:', 'Delivery thread'])

@@ -71,6 +71,11 @@ export function sanitizeDeliveryContent(text: string): string | null {
   return title === null || isNarrationLine(firstLine) ? rest : `${title}\n${rest}`
 }
 
+/** Whoever has written to an agent waits for an answer, and "I'll do that" may be all of it. */
+export function cleanThreadReply(text: string): string {
+  return sanitizeDeliveryContent(text) ?? sanitizePublicAssistantText(text.trim(), NOTHING_ASKED)
+}
+
 export function cleanThreadSubject(title: string): string {
   const trimmed = title.trim()
   return trimmed.replace(/^(re|fwd?)\s*:\s*/i, '').trim() || trimmed || 'Delivery thread'

@@ -98,6 +98,5 @@ export interface DeliveryThreads {
     sender: 'agent'
     orgId: string
   }): void
-  /** null when nothing is left that is worth a delivery. */
-  sanitizeDeliveryContent(text: string): string | null
+  cleanThreadReply(text: string): string
 }

@@ -179,7 +179,7 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   const deliveryThreads: DeliveryThreads = {
     listByThreadId: () => thread,
     appendReply: ({ content }) => add(content),
-    sanitizeDeliveryContent: (text) => text.trim(),
+    cleanThreadReply: (text) => text.trim(),
   }
   let work: Work = () => ({ output: 'Blue' })
   const { manager, office } = await openOffice(t, [{ name: 'Ann' }], (run) => work(run), { deliveryThreads })

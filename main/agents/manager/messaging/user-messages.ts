@@ -158,8 +158,8 @@ export class UserMessages {
     const hasAnswered = deliveryThreads
       .listByThreadId(threadId)
       .some((delivery) => !earlier.has(delivery.id) && delivery.sender !== 'user')
-    const content = config && !hasAnswered ? deliveryThreads.sanitizeDeliveryContent(text) : null
-    if (!config || !content) return
+    if (!config || hasAnswered) return
+    const content = deliveryThreads.cleanThreadReply(text)
     const { name: agentName, color = '', orgId = DEFAULT_ORG_ID } = config
     const place = { parentDeliveryId: id, threadId, orgId }
     deliveryThreads.appendReply({ agentId, agentName, color, content, sender: 'agent', ...place })
