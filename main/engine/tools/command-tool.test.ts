@@ -12,6 +12,7 @@ const outcomes = [
   { args: { command: ' ' }, outcome: { success: false, error: 'No command provided' } },
   { args: { command: 'pwd' }, outcome: { success: true, output: 'HOME\n', exitCode: 0 } },
   { args: { command: 'true' }, outcome: { success: true, output: '(no output)' } },
+  { args: { command: 'echo version 17 >&2' }, outcome: { success: true, output: 'version 17\n' } },
   { args: { command: 'pwd', working_directory: '~/sub' }, outcome: { output: 'HOME/sub\n', cwd: 'HOME/sub' } },
   {
     args: { command: 'ls', working_directory: '/missing' },

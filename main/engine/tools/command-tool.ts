@@ -30,7 +30,8 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
         signal: turn.signal, // also when its user signs out
       })
       if (exitCode === 0) {
-        const shown = cutWithNote(output, 5_000, '[... output truncated at 5000 chars]') || '(no output)'
+        const told = output || errors // as `java -version` tells it
+        const shown = cutWithNote(told, 5_000, '[... output truncated at 5000 chars]') || '(no output)'
         return { success: true, command, cwd, output: shown, exitCode }
       }
       return {
