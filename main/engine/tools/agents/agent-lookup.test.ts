@@ -10,6 +10,8 @@ const agents = [
   ['ann-2', 'Ann', 'second'],
   ['mail-2', 'Mail Reader', 'second'],
   ['ada', 'Ada', 'second'],
+  ['ana', 'Ana', 'second'],
+  ['ming', '小明', 'second'],
 ].map(([id, name, orgId]) => ({ config: { id, name, orgId } as AgentConfig }))
 
 const lookups = [
@@ -23,6 +25,8 @@ const lookups = [
   { args: { agent_name: 'Reader' }, wholeName: true, found: null },
   { args: { agent_name: 'Ada, the poet' }, found: 'ada' },
   { args: { agent_name: 'Canada News' }, found: null },
+  { args: { agent_name: 'Mañana' }, found: null },
+  { args: { agent_name: '请小明' }, found: 'ming' },
   { args: { agent_name: 'Agent' }, found: null },
   { args: { agent_name: ' ' }, found: null },
   { args: { agent_id: 'gone', agent_name: 'Ann' }, found: null },

@@ -74,8 +74,12 @@ export class AgentLookup {
 
 const toKey = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
+/** In other scripts, what stands right beside a name may be another word. */
+const LETTER = String.raw`[\w\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}]`
+
 /** As "the research agent" holds "research". "Planner" does not name Ann. */
-const holdsName = (query: string, key: string) => new RegExp(`(?<!\\w)${RegExp.escape(key)}(?!\\w)`).test(query)
+const holdsName = (query: string, key: string) =>
+  new RegExp(`(?<!${LETTER})${RegExp.escape(key)}(?!${LETTER})`, 'u').test(query)
 
 /** "The planner bot" and "planner" are the same one. */
 const withoutKind = (key: string) => key.replace(/(^|\s)(agent|bot|assistant)$/, '')
