@@ -27,11 +27,15 @@ test('files are found by a part of their name, the first twenty', async (t) => {
     assert.partialDeepStrictEqual(await search_files({ query }, turn), { count: 1 })
   }
   for (let number = 0; number < 30; number++) writeFileSync(join(device.homeFolder, `many${number}`), '')
-  assert.partialDeepStrictEqual(await search_files({ query: 'MANY', directory: '~' }, turn), { count: 20 })
-  assert.partialDeepStrictEqual(await search_files({ query: 'x', directory: '~/missing' }, turn), {
-    results: [],
-    count: 0,
+  assert.partialDeepStrictEqual(await search_files({ query: 'MANY', directory: '~' }, turn), {
+    count: 20,
+    note: 'There may be more than these 20.',
   })
+  const missing = await search_files({ query: 'x', directory: '~/missing' }, turn)
+  assert.partialDeepStrictEqual(missing, { results: [], count: 0 })
+  assert.match(String(missing.note), /^There is no folder/)
+  const stopped = { ...turn, signal: AbortSignal.abort() }
+  assert.match(String((await search_files({ query: 'report' }, stopped)).note), /there may be more/)
 })
 
 test("a relative folder is one of the tab's, whatever it is called", async (t) => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { findWrittenName } from '../../files/find-written-name.ts'
 import { captureProgram } from '../../programs/capture-program.ts'
 import { textOf } from './argument-values.ts'
@@ -27,15 +28,24 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
       const named = ['(', '-iname', composed, '-o', '-iname', decomposed, ')', '-not', '-path', '*/.*']
       // By itself, find holds back what it has found until there is a lot of it.
       const report = ['-exec', 'printf', '%s\\n', '{}', ';']
-      const { output } = await captureProgram('find', [...search, ...named, ...report], {
+      const { output, exitCode } = await captureProgram('find', [...search, ...named, ...report], {
         environment: { ...UTF_8, ...environment },
         timeoutMs: TIMEOUT_MS,
+        signal: turn.signal,
         isEnough: (found) => wholeLines(found).length >= MAX_RESULTS,
       })
       const results = wholeLines(output).slice(0, MAX_RESULTS)
-      return { query, directory, results, count: results.length }
+      const note = describeGap(directory, results.length, exitCode === null)
+      return { query, directory, results, count: results.length, ...(note && { note }) }
     },
   } satisfies ToolExecutors
+}
+
+/** A model would take what was found for all that there is. */
+function describeGap(directory: string, count: number, wasStopped: boolean): string {
+  if (!existsSync(directory)) return `There is no folder ${directory}.`
+  if (count === MAX_RESULTS) return `There may be more than these ${MAX_RESULTS}.`
+  return wasStopped ? 'The search took too long, so there may be more. Search in a smaller folder.' : ''
 }
 
 function wholeLines(text: string): string[] {

@@ -56,7 +56,7 @@ export const DEVICE_TOOLS = {
     },
   },
   search_files: {
-    description: 'Finds files by name below a directory.',
+    description: 'Finds files by name below a directory, up to five folders deep.',
     parameters: {
       query: { type: 'string', description: 'The file name or a part of it.' },
       directory: { type: 'string', description: 'Where to search; by default the home directory.' },
