@@ -261,7 +261,13 @@ test('files start runs when they have arrived whole; what is deleted starts none
   const watch = (path: string, pattern?: string) =>
     ({ id: path, type: 'file_watch', enabled: true, config: { path, pattern } }) as const
   const config = manager.getAgentConfig('ann')!
-  config.triggers = [null as never, watch('~/inbox', '*.pdf'), watch('~/inbox', 'csv'), watch(note), watch('~/gone')]
+  config.triggers = [
+    null as never,
+    watch('~/inbox', '*.{pdf,doc}'),
+    watch('~/inbox', 'csv'),
+    watch(note),
+    watch('~/gone'),
+  ]
   triggers.registerTriggers(config)
 
   const tasksAfter = async (count: number) => {

@@ -1,7 +1,7 @@
 /** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
 import { type FSWatcher, readdirSync, realpathSync, type Stats, statSync, watch } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, matchesGlob } from 'node:path'
 import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
@@ -22,8 +22,8 @@ const LOOK_INTERVAL_MS = 5_000
 type Watched = {
   /** As the trigger writes it. */
   path: string
-  /** Of the names that count, in small letters; all do when one of them is empty. */
-  endings: string[]
+  /** Of the names that count, in small letters, such as "*.csv" or the ending alone; all do when one of them is empty. */
+  patterns: string[]
 }
 type Watch = Watched & {
   resolvedPath: string
@@ -186,15 +186,15 @@ export class FileWatches {
   }
 
   #handle(agentId: string, watch: Watch, eventType: string, reportedName: string | undefined) {
-    const { resolvedPath, fileName, endings, unsettled } = watch
+    const { resolvedPath, fileName, patterns, unsettled } = watch
     const isFile = fileName !== undefined
     const name = reportedName ?? fileName
     if (!name || (isFile ? name !== fileName : eventType !== 'rename')) return
     watch.names.add(name)
     if (name.endsWith('.part')) watch.downloads.add(name)
     const smallName = name.toLowerCase() // scanners write "SCAN1.PDF"
-    if (!endings.some((ending) => smallName.endsWith(ending))) return
-    if (!isFile && OF_PROGRAMS.test(name) && !endings.includes(smallName)) return
+    if (!patterns.some((pattern) => isNamedSo(smallName, pattern))) return
+    if (!isFile && OF_PROGRAMS.test(name) && !patterns.includes(smallName)) return
     const targetPath = isFile ? resolvedPath : join(resolvedPath, name)
     if (unsettled.has(targetPath)) return
     let state = readState(targetPath)
@@ -247,12 +247,16 @@ function findWatchedPaths(triggers: unknown, homeFolder: string): Map<string, Wa
     if (!isRecord(trigger) || trigger.type !== 'file_watch' || !trigger.enabled || !isRecord(trigger.config)) continue
     const { path, pattern } = trigger.config
     if (!isText(path) || !path.trim()) continue
-    const ending = isText(pattern) ? pattern.replace('*.', '.').toLowerCase() : ''
     const resolvedPath = path.replace(/^~(?=$|\/)/, () => homeFolder)
-    const { endings = [] } = watched.get(resolvedPath) ?? {}
-    watched.set(resolvedPath, { path, endings: [...endings, ending] })
+    const { patterns = [] } = watched.get(resolvedPath) ?? {}
+    watched.set(resolvedPath, { path, patterns: [...patterns, isText(pattern) ? pattern.trim().toLowerCase() : ''] })
   }
   return watched
+}
+
+function isNamedSo(name: string, pattern: string): boolean {
+  const ending = pattern.replace(/^\*\./, '.')
+  return /[*?{]/.test(ending) ? matchesGlob(name, pattern) : name.endsWith(ending)
 }
 
 function readState(path: string): FileState {

@@ -26,7 +26,10 @@ export const TRIGGER_TOOL_DEFINITIONS = {
         description: 'Settings of the new trigger',
         properties: {
           path: { type: 'string', description: 'File or folder to watch, for file_watch' },
-          pattern: { type: 'string', description: 'Which file names count, such as "*.csv", for file_watch' },
+          pattern: {
+            type: 'string',
+            description: 'Which file names count, such as "*.csv" or "*.{jpg,png}", for file_watch. All do without it',
+          },
           fromAgentId: { type: 'string', description: 'Id of the agent whose messages count, for agent_message' },
         },
       },
