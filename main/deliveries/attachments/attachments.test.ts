@@ -27,7 +27,7 @@ function openComposer(t: TestContext) {
   }
   const agentManager = () =>
     ({
-      getAgentConfig: () => ({ orgId: 'second' }),
+      getAgentConfig: (id: string) => (id === 'ann' ? { orgId: 'second' } : undefined),
       rememberUserDeliveryMessage() {},
       whenLoaded: async () => {},
       userMessages: { messageAgent },
@@ -75,12 +75,13 @@ test('a message takes its files along, and forwarded ones go with it', async (t)
   )
 })
 
-test('a message that cannot take its files along is not sent at all', async (t) => {
+test('a message that cannot take its files along, or that nobody would read, is not sent at all', async (t) => {
   const { folder, files, deliveryStore, add, write, ask } = openComposer(t)
   await add(text('one'))
   renameSync(files, join(folder, 'aside'))
   writeFileSync(files, 'the disk is in trouble')
   assert.equal((await write({})).ok, false)
+  assert.match((await write({ toAgentId: 'deleted' })).error, /the agent is gone/)
   assert.deepEqual(deliveryStore.list(), [])
   rmSync(files)
   renameSync(join(folder, 'aside'), files)

@@ -11,6 +11,7 @@ import type { DeliveryAttachments } from './delivery-attachments.ts'
 const DRAFT = 'draft:'
 /** Of all that is attached to one message. */
 const MAX_ATTACHMENT_BYTES = 100 * 1024 * 1024
+const NOBODY = 'Nobody would read this: the agent is gone. Choose another one under "To".'
 
 type Dependencies = {
   deliveryStore: DeliveryStore
@@ -82,6 +83,8 @@ export class DeliveryComposer {
       const { draftId, title, body, toAgentId, toAgentName, color, parentDeliveryId, threadId } = message
       const agentManager = this.#dependencies.agentManager()
       await agentManager.whenLoaded() // or nobody would answer it
+      const agent = agentManager.getAgentConfig(toAgentId)
+      if (!agent) throw new Error(NOBODY)
       const attachments = this.#drafts.get(draftId) ?? []
       const record = deliveryStore.append({
         agentId: toAgentId,
@@ -91,7 +94,7 @@ export class DeliveryComposer {
         sender: 'user',
         ...(parentDeliveryId && { parentDeliveryId }),
         ...(threadId && { threadId }),
-        ...pickOrg(agentManager.getAgentConfig(toAgentId)),
+        ...(agent.orgId && { orgId: agent.orgId }),
       })
       const { id, content, timestamp } = record
       if (attachments.length > 0) {
@@ -139,8 +142,6 @@ export class DeliveryComposer {
     return answer
   }
 }
-
-const pickOrg = (config: { orgId?: string } | undefined) => (config?.orgId ? { orgId: config.orgId } : {})
 
 export function requireRoom(bytes: number): void {
   if (bytes <= MAX_ATTACHMENT_BYTES) return
