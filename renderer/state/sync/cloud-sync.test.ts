@@ -384,7 +384,9 @@ test('settings from the cloud take the place of older ones, only where they make
   assert.equal(JSON.parse(worker.of('ada').settings!.settings).themeMode, 'dark')
 })
 
-test('a choice on one computer leaves what was chosen on the other, which has run all the time', async () => {
+test('a choice on one computer leaves what was chosen on the other, which has run all the time', async (t) => {
+  let now = Date.now()
+  t.mock.method(Date, 'now', () => ++now)
   const [desk, laptop] = [createComputer().open(), createComputer().open()]
   await desk.start()
   await laptop.start()
@@ -401,6 +403,12 @@ test('a choice on one computer leaves what was chosen on the other, which has ru
   const all = { themeMode: 'light', soundEnabled: false }
   assert.partialDeepStrictEqual(JSON.parse(worker.of('ada').settings!.settings), { ...all, extra })
   assert.equal(desk.store.getState().permissionMode, 'ask', 'nothing changes under the hands of who works there')
+
+  laptop.theme.getState().setExpandedUI(true) // offline
+  desk.theme.getState().setThemeMode('system')
+  for (const page of [desk, laptop]) await page.client.flushAll()
+  const both = { themeMode: 'system', expandedUI: true }
+  assert.partialDeepStrictEqual(JSON.parse(worker.of('ada').settings!.settings), both)
 })
 
 test('what the user chooses follows what came from the cloud, also where the clock is behind', async () => {

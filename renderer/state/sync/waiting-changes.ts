@@ -144,8 +144,10 @@ export class WaitingChanges {
     if (!isRecord(own) || !isRecord(others)) return null
     const othersExtra = isRecord(others.extra) ? others.extra : {}
     const isOwnLater = this.#settings!.updated_at >= updatedAt
+    // The cloud's may lack what nobody has changed yet.
+    const known: Record<string, unknown> = { ...this.#settingsBefore, ...others, ...othersExtra }
     const isOwn = (name: string) =>
-      name in this.#settingsBefore && (isOwnLater || { ...others, ...othersExtra }[name] === this.#settingsBefore[name])
+      name in this.#settingsBefore && (isOwnLater || known[name] === this.#settingsBefore[name])
     const pick = (choices: unknown) => Object.fromEntries(Object.entries(choices ?? {}).filter(([name]) => isOwn(name)))
     return { ...others, ...pick(own), extra: { ...othersExtra, ...pick(own.extra) } }
   }
