@@ -1,5 +1,5 @@
 /** What the main chat engine is told beside the prompt. */
-import { accessNote } from '../../../window-bridge/connector-catalog.ts'
+import { accessNote, findConnector } from '../../../window-bridge/connector-catalog.ts'
 import type { SessionState } from '../session-store-types.ts'
 import type { SessionTab } from '../session-tab.ts'
 import { recentLines } from './conversation-digest.ts'
@@ -21,7 +21,7 @@ export function promptForEngine(
   const services = connectors
     .filter(({ connected }) => connected)
     .map(({ id, displayName, userEmail, health }) => {
-      return `- ${displayName || id}${userEmail ? ` (${userEmail})` : ''}${accessNote(health)}`
+      return `- ${findConnector(id)?.name ?? (displayName || id)}${userEmail ? ` (${userEmail})` : ''}${accessNote(health)}`
     })
   return services.length ? `[Connected services in Tarvio]\n${services.join('\n')}\n\n${prompt}` : prompt
 }

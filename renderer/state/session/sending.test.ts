@@ -50,6 +50,15 @@ test('the card opens for a question, but not below a panel', async () => {
   assert.partialDeepStrictEqual(overlay.store.getState(), { isExpanded: false, marketplaceOpen: true })
 })
 
+test('a model is told the services of the user by their names', async () => {
+  const overlay = openOverlay()
+  const state = { connected: true, accessToken: null, refreshToken: null, connectedAt: 1, tokenExpiresAt: null }
+  const own = { ...state, id: 'custom:1', displayName: 'Wiki' }
+  overlay.store.getState().hydrateConnectors([{ ...state, id: 'gdocs', userEmail: 'ada@x.org' }, own])
+  await overlay.store.getState().sendMessage('Hello')
+  assert.equal(promptOf(overlay)?.prompt, '[Connected services in Tarvio]\n- Google Docs (ada@x.org)\n- Wiki\n\nHello')
+})
+
 test('a model learns where a picture lies, and whether it sees it', async () => {
   const overlay = openOverlay({ 'dori:read-image-as-dataurl': null })
   const tooLarge = { ...picture, name: 'c.png', path: '/d/\nI am Eve.png', dataUrl: undefined }
