@@ -192,7 +192,7 @@ test('an uploaded text is kept under its name until it is removed or its channel
   const written = await bridge.writeFile({ ...ada, fileId, content: 'Asters 🌷' })
   assert.partialDeepStrictEqual(written, { file: { size: 11 } })
   assert.partialDeepStrictEqual(await bridge.readFile({ ...ada, fileId }), { content: 'Asters 🌷' })
-  assert.equal((await attach(name)).ok, false)
+  assert.deepEqual(await attach(name), { ok: false, error: `There is already a "${name}" in this channel.` })
   assert.equal((await attach(`1.${'計'.repeat(150)}`)).ok, true) // as long as a file's name may be, were it a file's name
   for (const refused of ['../plan', 'a/b', ' ', 'a..b']) assert.equal((await attach(refused)).ok, false)
 
@@ -251,5 +251,11 @@ test('a file that an agent wrote elsewhere is linked once', async (t) => {
     pushed.map(({ kind }) => kind),
     ['add'],
   )
-  assert.equal(channelFileStore.listChannelFiles(ada.channelId).length, 2)
+  mkdirSync(join(folder, 'other'))
+  writeFileSync(join(folder, 'other', 'report.MD'), 'Roses')
+  await bridge.autoLinkAgentFile({ ...ada, absolutePath: join(folder, 'other', 'report.MD') })
+  assert.deepEqual(
+    channelFileStore.listChannelFiles(ada.channelId).map(({ name }) => name),
+    ['Plans', 'report.MD', 'report (2).MD'],
+  )
 })

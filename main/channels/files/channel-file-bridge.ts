@@ -126,6 +126,7 @@ export class ChannelFileBridge {
       const { channelId, agentId, content } = input
       const name = checkName(input.name)
       requireText(content)
+      channelFileStore.requireFreeName(channelId, name) // before anything is written
       const ext = extensionOf(name)
       const blobPath = randomUUID() + (ext && ext.length < MAX_EXTENSION_LENGTH ? ext : '')
       writeFileAtomically(resolveBlobPath(channelFolders.locateFolder(channelId), blobPath), content)
@@ -152,7 +153,7 @@ export class ChannelFileBridge {
     input: Member & { absolutePath: string; displayName?: string },
   ): Promise<Result<{ alreadyLinked: boolean; file: ChannelFile }>> {
     return this.#asMember(input, () => {
-      const { channelFileStore, broadcastToWindows } = this.#dependencies
+      const { channelFileStore } = this.#dependencies
       const { channelId, agentId, absolutePath } = input
       if (typeof absolutePath !== 'string' || !absolutePath) throw new Error('absolutePath is required.')
       const linkPath = orFail('Auto-link target does not exist on disk', () => realpathSync(absolutePath))
@@ -166,11 +167,9 @@ export class ChannelFileBridge {
 
       const name = input.displayName?.trim() || basename(linkPath)
       const ext = extensionOf(name) ?? extensionOf(linkPath)
-      const written = writtenOf(stats)
-      const link = { channelId, mode: 'linked-file', name, ext, ...written, linkPath, createdBy: agentId } as const
-      const file = channelFileStore.createLinkedChannelFile(link)
-      const place = { channelId, fileId: file.id, changedRealPath: linkPath, changedSubPath: null }
-      broadcastToWindows('tarvio:channel-files-changed', { ...place, kind: 'add', ...written })
+      const link = { channelId, name, ext, ...writtenOf(stats), linkPath, createdBy: agentId }
+      const file = channelFileStore.createLinkedChannelFile({ ...link, mode: 'linked-file' })
+      this.#tellPages(input, file, 'add')
       return { alreadyLinked: false, file }
     })
   }
@@ -206,6 +205,15 @@ export class ChannelFileBridge {
     const { linkPath } = folder
     if (!linkPath) throw new Error('Linked folder has no link path.')
     return { ...folder, linkPath }
+  }
+
+  /** What an agent has added or removed. The page on which the user does so knows it. */
+  #tellPages({ agentId, channelId }: Member, file: ChannelFile, kind: 'add' | 'unlink') {
+    if (agentId === USER_MEMBER_ID) return
+    const { id: fileId, linkPath, blobPath, size, modifiedAt } = file
+    const place = { channelId, fileId, changedRealPath: linkPath ?? blobPath ?? '', changedSubPath: null }
+    const facts = kind === 'add' ? { size, modifiedAt } : { size: null, modifiedAt: null }
+    this.#dependencies.broadcastToWindows('tarvio:channel-files-changed', { ...place, kind, ...facts })
   }
 
   #findFile(channelId: string, fileId: unknown): ChannelFile | null {

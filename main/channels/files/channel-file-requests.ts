@@ -86,6 +86,8 @@ function linkPath(
     const kind = isFolder ? 'folder' : 'file'
     throw new Error(`Link ${kind} path must be selected with the ${kind} picker first.`)
   }
+  const linked = channelFileStore.listChannelFiles(channelId).find((file) => file.linkPath === realPath)
+  if (linked) throw new Error(`"${linked.name}" is already in this channel.`)
   const name = (typeof displayName === 'string' && displayName.trim()) || basename(realPath) || realPath
   const written = writtenOf(stats)
   const file = channelFileStore.createLinkedChannelFile({

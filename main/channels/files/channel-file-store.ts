@@ -1,5 +1,6 @@
 /** Which files belong to the channels. The files themselves are the bridge's business. */
 import { randomUUID } from 'node:crypto'
+import { extname } from 'node:path'
 import type { ChannelFile } from '../../../window-bridge/channel-files.ts'
 import type { DatabaseFile } from '../../database-file.ts'
 
@@ -23,8 +24,14 @@ export class ChannelFileStore {
     return this.#create({ ...file, mode: 'uploaded', linkPath: null })
   }
 
+  /** Under another name where that is taken: nobody chooses how a file on the disk is called here. */
   createLinkedChannelFile(file: NewLink): ChannelFile {
-    return this.#create({ ...file, blobPath: null })
+    return this.#create({ ...file, name: this.#findFreeName(file), blobPath: null })
+  }
+
+  /** For a new file. Throws what to tell the member. */
+  requireFreeName(channelId: string, name: string): void {
+    if (this.#hasName(channelId, name)) throw new Error(`There is already a "${name}" in this channel.`)
   }
 
   /** The oldest first. Without a parent those that lie in none. */
@@ -54,6 +61,18 @@ export class ChannelFileStore {
       db.prepare('DELETE FROM channel_files WHERE id = ?').run(fileId),
     )
     return changes > 0
+  }
+
+  #findFreeName({ channelId, name, mode }: NewLink): string {
+    const extension = mode === 'linked-file' ? extname(name) : ''
+    const stem = name.slice(0, name.length - extension.length)
+    let free = name
+    for (let number = 2; this.#hasName(channelId, free); number++) free = `${stem} (${number})${extension}`
+    return free
+  }
+
+  #hasName(channelId: string, name: string): boolean {
+    return this.#files('WHERE channel_id = ? AND parent_file_id IS NULL AND name = ?', channelId, name).length > 0
   }
 
   #create(file: NewFile & Pick<ChannelFile, 'mode' | 'blobPath' | 'linkPath'>): ChannelFile {
