@@ -182,7 +182,7 @@ test("an agent's write is told of the file and of the folder in which it is link
 })
 
 test('an uploaded text is kept under its name until it is removed or its channel is deleted', async (t) => {
-  const { bridge, ada, channelFolders, channelStore } = openChannel(t)
+  const { bridge, ada, channelFolders, channelStore, pushed } = openChannel(t)
   const attach = (name: string) => bridge.attachFile({ ...ada, name, content: 'Tulips' })
   const attached = await attach(`${'x'.repeat(250)}.TXT`)
   assert.ok(attached.ok)
@@ -198,6 +198,10 @@ test('an uploaded text is kept under its name until it is removed or its channel
 
   assert.deepEqual(await bridge.unlinkFile({ ...ada, fileId }), { ok: true, file: (written as { file: object }).file })
   assert.equal(existsSync(copy), false)
+  assert.deepEqual(
+    pushed.map(({ kind }) => kind),
+    ['add', 'change', 'add', 'unlink'],
+  )
   channelStore.deleteChannel(ada.channelId)
   while (existsSync(channelFolders.locateFolder(ada.channelId))) await new Promise(setImmediate)
 })

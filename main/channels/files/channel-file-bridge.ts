@@ -131,8 +131,10 @@ export class ChannelFileBridge {
       const blobPath = randomUUID() + (ext && ext.length < MAX_EXTENSION_LENGTH ? ext : '')
       writeFileAtomically(resolveBlobPath(channelFolders.locateFolder(channelId), blobPath), content)
       const size = Buffer.byteLength(content)
-      const file = { channelId, name, ext, size, modifiedAt: now(), blobPath, createdBy: agentId }
-      return { file: channelFileStore.createUploadedChannelFile(file) }
+      const attached = { channelId, name, ext, size, modifiedAt: now(), blobPath, createdBy: agentId }
+      const file = channelFileStore.createUploadedChannelFile(attached)
+      this.#tellPages(input, file, 'add')
+      return { file }
     })
   }
 
@@ -143,6 +145,7 @@ export class ChannelFileBridge {
       if (!this.#dependencies.channelFileStore.deleteChannelFile(file.id)) {
         throw new Error('Failed to delete channel file row.')
       }
+      this.#tellPages(input, file, 'unlink')
       if (file.mode === 'uploaded') await this.#removeCopy(file)
       return { file }
     })
