@@ -99,7 +99,9 @@ test('appointments and reminders reach the applications of the Mac as values', a
   assert.partialDeepStrictEqual(JSON.parse(event!), [
     ['Home', { summary: title, startDate: '2026-03-08T05:00:00.000Z', endDate: '2026-03-09T04:00:00.000Z' }],
   ])
-  const { events } = (await tools.calendar_list_events({ days: 365 })) as { events: { title: string }[] }
+  const listed = await tools.calendar_list_events({ days: 365 })
+  const { note, events } = listed as { note: string; events: { title: string }[] }
+  assert.match(note, /There are later ones/)
   assert.deepEqual(
     events.slice(0, 3).map((event) => event.title.slice(0, 6)),
     ['weekly', 'soon', 'weekly'],

@@ -71,8 +71,10 @@ export function createCalendarTools({ programs }: { programs: ScriptRunner }) {
         const events = (Array.isArray(printed) ? printed.filter(isPrintedEvent) : [])
           .flatMap((event) => occurrencesOf(event, from, to))
           .sort((one, other) => (one.start < other.start ? -1 : 1))
-          .slice(0, MAX_EVENTS)
-        return { events: events.map(({ recurrence, excluded, ...event }) => event), days }
+          .map(({ recurrence, excluded, ...event }) => event)
+        // Or the days behind them would look free.
+        const note = events.length > MAX_EVENTS && `Only the first ${MAX_EVENTS} are listed. There are later ones.`
+        return { ...(note && { note }), events: events.slice(0, MAX_EVENTS), days }
       } catch {
         return { error: NO_ACCESS }
       }

@@ -7,6 +7,7 @@ import { runScript, type ScriptRunner } from './run-script.ts'
 const LIST_TIMEOUT_MS = 8_000
 const CREATE_TIMEOUT_MS = 5_000
 const MAX_MESSAGE_LENGTH = 100
+const MAX_REMINDERS = 30
 const NO_ACCESS = 'Reminders access denied. Go to System Settings → Privacy & Security → Reminders and enable access.'
 
 /** One question for each property of all reminders: one for each reminder takes seconds. */
@@ -24,7 +25,7 @@ JSON.stringify(names
     priority: priorities[index],
   }))
   .filter(({ completed }) => given.withCompleted || !completed)
-  .slice(0, 30))`
+  .slice(0, ${MAX_REMINDERS + 1}))`
 
 const SET_REMINDER = `
 const app = Application('Reminders')
@@ -37,8 +38,10 @@ export function createReminderTools({ programs }: { programs: ScriptRunner }) {
     async list_reminders(args) {
       const given = { list: textOf(args['list_name']), withCompleted: Boolean(args['include_completed']) }
       try {
-        const reminders = await runScript(programs, LIST_REMINDERS, given, LIST_TIMEOUT_MS)
-        return { reminders: Array.isArray(reminders) ? reminders : [] }
+        const printed = await runScript(programs, LIST_REMINDERS, given, LIST_TIMEOUT_MS)
+        const reminders = Array.isArray(printed) ? printed : []
+        const note = reminders.length > MAX_REMINDERS && `Only the first ${MAX_REMINDERS} are listed. There are more.`
+        return { ...(note && { note }), reminders: reminders.slice(0, MAX_REMINDERS) }
       } catch {
         return { error: NO_ACCESS }
       }
