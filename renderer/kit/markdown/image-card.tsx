@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import * as icons from '../icons.ts'
 import { decodePath, openAddress } from './open-address.ts'
 import './image-card.css'
@@ -14,8 +14,13 @@ export function ImageCard({ src, alt }: ImageCardProps) {
   const [made, setMade] = useState<{ src: string; dataUrl: string }>()
   const [wantedSrc, setWantedSrc] = useState<string>()
   const address = src?.startsWith('data:') ? undefined : src
-  const open = () => {
-    if (address) openAddress(address)
+  const open = ({ currentTarget }: MouseEvent) => {
+    const isInLink = currentTarget.closest('.kit-link') // which opens instead
+    if (address && !isInLink) openAddress(address)
+  }
+  const show = (event: MouseEvent) => {
+    event.stopPropagation() // of a link around it
+    setWantedSrc(src)
   }
   /** Agents name the pictures that they have made by their place on the disk. */
   const readFile = async (path: string) => {
@@ -27,7 +32,7 @@ export function ImageCard({ src, alt }: ImageCardProps) {
   const site = src && wantedSrc !== src ? siteOf(src) : ''
   if (site) {
     return (
-      <button type="button" className="kit-image-card" data-empty title={src} onClick={() => setWantedSrc(src)}>
+      <button type="button" className="kit-image-card" data-empty title={src} onClick={show}>
         <icons.language size={14} />
         <span>
           Show picture from {site}

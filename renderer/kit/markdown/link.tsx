@@ -13,7 +13,9 @@ export function Link({ address, children }: LinkProps) {
   const open = () => {
     if (address) openAddress(address)
   }
-  const onKeyDown = ({ key }: KeyboardEvent) => key === 'Enter' && open()
+  const onKeyDown = ({ key, target, currentTarget }: KeyboardEvent) => {
+    if (key === 'Enter' && target === currentTarget) open() // a picture in it is a button of its own
+  }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a button would not break over lines, and an anchor could navigate.
     <span className="kit-link" role="link" tabIndex={0} title={address} onClick={open} onKeyDown={onKeyDown}>
