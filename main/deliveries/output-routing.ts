@@ -81,6 +81,11 @@ type Dependencies = {
   log: (message: string) => void
 }
 
+type Publishing = Pick<RunTaskOptions, 'replyToDelivery'> & {
+  activityIcons?: ActivityIcon[] | undefined
+  routeForReview?: boolean
+}
+
 export class OutputRouting implements AgentDeliveries {
   readonly #dependencies: Dependencies
   /** When an agent has last handed something in by itself. */
@@ -137,7 +142,7 @@ export class OutputRouting implements AgentDeliveries {
     options: RunTaskOptions,
     activityIcons?: ActivityIcon[],
   ): Promise<void> {
-    const { source = 'direct', channelContext, publishDelivery } = options
+    const { source = 'direct', channelContext, publishDelivery, replyToDelivery } = options
     const text = output.trim()
     this.#toldFailures.delete(config.id)
     if (channelContext && (source === 'channel_mention' || source === 'channel_deliberation')) {
@@ -157,7 +162,7 @@ export class OutputRouting implements AgentDeliveries {
       : text
     if (publishDelivery || isAutomated) {
       if (sanitizeDeliveryContent(chosen) === null) this.#tellNoUpdate(config, source, NOT_PUBLISHABLE)
-      else this.publishDelivery(config.id, chosen, { activityIcons, routeForReview: true })
+      else this.publishDelivery(config.id, chosen, { activityIcons, routeForReview: true, replyToDelivery })
       return
     }
     if (!this.#dependencies.subscriptions()?.hasActiveSubscription(config.id)) return
@@ -178,7 +183,7 @@ export class OutputRouting implements AgentDeliveries {
   publishDelivery(
     agentId: string,
     text: string,
-    { activityIcons, routeForReview = false }: { activityIcons?: ActivityIcon[]; routeForReview?: boolean } = {},
+    { activityIcons, routeForReview = false, replyToDelivery: replyTo }: Publishing = {},
   ): void {
     const { deliveryStore, reviewRouting, getAgentConfig, tellActivity } = this.#dependencies
     const config = getAgentConfig(agentId)
@@ -192,6 +197,7 @@ export class OutputRouting implements AgentDeliveries {
       content,
       orgId,
       ...(activityIcons && { activityIcons: activityIcons as DeliveryRecord['activityIcons'] & object }),
+      ...(replyTo && { parentDeliveryId: replyTo.id, threadId: replyTo.threadId }),
     })
     const { isWaiting, record: published } = routeForReview
       ? reviewRouting.routeDeliveryThroughReview(record)

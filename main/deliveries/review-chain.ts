@@ -128,10 +128,16 @@ export class ReviewChain {
 
   /** The author may have done much else since, or the app was started anew: then nothing else tells it what it wrote. */
   #askForCorrection(record: DeliveryRecord, { feedback }: ReviewChainEntry, hooks: ReviewHooks) {
-    const { id, title, agentId } = record
+    const { id, title, agentId, threadId, parentDeliveryId } = record
     const reason = feedback ? ` with feedback: ${feedback}` : '. Re-run with corrections.'
     // The corrected text comes back through review, also when the author only writes it down.
-    const metadata = { reviewDeliveryId: id, decision: 'reject', ...(feedback && { feedback }), publishDelivery: true }
+    const metadata = {
+      reviewDeliveryId: id,
+      decision: 'reject',
+      ...(feedback && { feedback }),
+      publishDelivery: true,
+      ...(parentDeliveryId && { replyToDelivery: { id: parentDeliveryId, threadId } }), // where the user waits for it
+    }
     const handedIn = quoteSubmission(record)
     const request = [
       `Your submission "${title}" was rejected by your reviewer${reason}`,

@@ -267,7 +267,8 @@ test('an author whose work is always sent back gives up, unless the user asks fo
   assert.equal(countRuns(), 5)
 
   const submit = () => {
-    const { id } = deliveryStore.append({ agentId: worker.id, agentName: 'Worker', content: REPORT })
+    const answer = { content: REPORT, parentDeliveryId: 'question', threadId: 'question' }
+    const { id } = deliveryStore.append({ agentId: worker.id, agentName: 'Worker', ...answer })
     deliveryStore.updateReviewState(id, { reviewState: 'pending' })
     return id
   }
@@ -281,6 +282,7 @@ test('an author whose work is always sent back gives up, unless the user asks fo
   assert.equal(countRuns(), 6)
   const correction = office.runs.findLast(({ agentId }) => agentId === worker.id)
   assert.match(correction!.task, /feedback: No\n\nWhat you handed in:\n<submission>\n[^<]+db-2/)
+  assert.equal(deliveryStore.listByThreadId('question').length, 3)
 })
 
 test('a page that a submission repeats does not speak to the reviewer as the app', () => {
