@@ -21,7 +21,7 @@ export function createWindowTool({ listWindows, extractAccessibilityTree }: Depe
         const windows = await listWindows()
         if (!name) {
           const hint = 'Call read_window with window_name to read a specific window.'
-          return { available_windows: windows.slice(0, WINDOWS_LISTED).map(describe), hint }
+          return { available_windows: windows.slice(0, WINDOWS_LISTED).map(describe), total: windows.length, hint }
         }
         const window = windows.find(({ ownerName, title }) => [ownerName, title].some((text) => contains(text, name)))
         if (!window) {
