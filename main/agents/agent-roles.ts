@@ -59,17 +59,17 @@ const OF_SOMEBODY_ELSE = /\b(?:the|our|my|your|his|her|their|to|of|for|from|with
 const WITH_OTHER_WORK = /^\w+(?:['’]s| assistant| secretary)\b/
 /** What follows is the agent itself, as in "the CEO", "your role is CEO" or "as our CEO". */
 const OF_THE_AGENT = /(?:^|[.:] )(?:the|our|my) |\b(?:are|re|as|is|be|being|role of) (?:(?:the|our|my) )?/g
-/** Only so much is searched before each title: a prompt from elsewhere may name thousands. */
-const LOOK_BACK = 100
+/** A prompt says first who the agent is. Further on, it names those with whom it works. */
+const MAX_SEARCHED = 300
 
-export function inferAgentRole(text: string): string {
-  const given = text.toLowerCase().replace(OF_THE_AGENT, '. ')
+/** `role` may be a whole prompt. */
+export function inferAgentRole(role: string, name = ''): string {
+  const texts = [role, name].map((text) => text.slice(0, MAX_SEARCHED).toLowerCase())
+  const given = texts.join('. ').replace(OF_THE_AGENT, '. ')
   const isTitle = ([role, title]: (typeof TITLES)[number]) => {
     if (rankOfAgentRole(role) > MAX_LEADING_RANK) return title.test(given)
     return Array.from(given.matchAll(new RegExp(title, 'g'))).some(
-      ({ index }) =>
-        !OF_SOMEBODY_ELSE.test(given.slice(Math.max(0, index - LOOK_BACK), index)) &&
-        !WITH_OTHER_WORK.test(given.slice(index)),
+      ({ index }) => !OF_SOMEBODY_ELSE.test(given.slice(0, index)) && !WITH_OTHER_WORK.test(given.slice(index)),
     )
   }
   return TITLES.find(isTitle)?.[0] ?? 'general'

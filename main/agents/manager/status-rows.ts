@@ -150,7 +150,7 @@ export class StatusRows {
       deliveryCount: agentDeliveries.countByAgent(config.id),
       schedule: config.schedule,
       role: config.role,
-      agentRole: config.agentRole || inferAgentRole(`${config.role}. ${config.name}`),
+      agentRole: config.agentRole || inferAgentRole(config.role, config.name),
       adapterType: config.adapterType ?? 'openai_inprocess',
       category: config.category,
       color: config.color,

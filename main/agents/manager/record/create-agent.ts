@@ -61,7 +61,7 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
   const { role, schedule, goal = '' } = input
   const name = oneLine(input.name) // it stands in the prompts of others
   const { id, defaultModel, sectionId, position, now } = surroundings
-  const agentRole = input.agentRole ?? inferAgentRole(`${role}. ${name}`)
+  const agentRole = input.agentRole ?? inferAgentRole(role, name)
   const isManager = input.isManager ?? rankOfAgentRole(agentRole) <= MAX_MANAGING_RANK
   const spawnedBy = input.spawnedBy ?? 'user'
   const usualPermissions = defaultAgentPermissions(agentRole, isManager, `${role} ${name} ${goal}`)

@@ -15,6 +15,7 @@ const roles = {
   'Cleans up directories': 'general',
   'Finds CEOs to write to': 'general',
   'CEO assistant': 'general',
+  [`Reads code. ${'Looks at each line. '.repeat(20)}Warns CTO and CEO`]: 'general',
   Poet: 'general',
   "You're the CEO of a bakery": 'ceo',
   'I want you to be the CEO of my shop': 'ceo',

@@ -62,7 +62,7 @@ export function planAgentCreation(request: AgentCreationRequest): AgentCreationA
   if (errors.length > 0) return { ok: false, errors, missingConnectors: [] }
 
   const description = `${role} ${name} ${goal}`
-  const agentRole = request.agentRole ?? inferAgentRole(`${role}. ${name}`)
+  const agentRole = request.agentRole ?? inferAgentRole(role, name)
   const isManager = request.isManager ?? rankOfAgentRole(agentRole) <= MAX_MANAGING_RANK
   const departmentName = request.departmentId ?? classifyDepartment(description)
   const permissions = defaultAgentPermissions(agentRole, isManager, description)
