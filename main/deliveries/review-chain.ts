@@ -35,6 +35,8 @@ type Dependencies = {
   now: () => number
 }
 
+type Reviewer = NonNullable<ReturnType<typeof findNextReviewer>>
+
 export type ReviewDecision = {
   deliveryId: string
   decision: ReviewChainEntry['decision']
@@ -58,7 +60,7 @@ export class ReviewChain {
     const next = findNextReviewer(authorAgentId, 'agent', getOrgGraph())
     if (!next) return null
     const record = deliveryStore.getById(deliveryId)
-    if (record) this.#wake(hooks, next.agentId, record, {})
+    if (record) this.#wake(hooks, next, record, {})
     return { reviewerAgentId: next.agentId, role: next.role }
   }
 
@@ -99,7 +101,7 @@ export class ReviewChain {
       nextRoleInChain: next?.role ?? null,
     })
     if (!updated) return refuse('Delivery vanished during update.')
-    if (next) this.#wake(hooks, next.agentId, updated, { decision })
+    if (next) this.#wake(hooks, next, updated, { decision })
     else
       this.#dependencies.tellActivity(updated.agentId, 'delivery', `${updated.title}\n${updated.body}`.slice(0, 2_000))
     return { ok: true, record: updated, finalized: !next }
@@ -163,12 +165,18 @@ export class ReviewChain {
     return rejected.length === MAX_REJECTIONS_PER_DAY
   }
 
-  #wake({ wakeAgent, externalContext }: ReviewHooks, reviewerId: string, record: DeliveryRecord, decided: object) {
-    wakeAgent(reviewerId, buildReviewRequestPrompt(record), {
+  #wake({ wakeAgent, externalContext }: ReviewHooks, reviewer: Reviewer, record: DeliveryRecord, decided: object) {
+    const { id, agentId: authorAgentId, title } = record
+    wakeAgent(reviewer.agentId, buildReviewRequestPrompt(record), {
       source: 'review_request',
-      metadata: { reviewDeliveryId: record.id, authorAgentId: record.agentId, ...decided },
+      metadata: { reviewDeliveryId: id, authorAgentId, ...decided },
       ...(externalContext && { externalContext }),
     })
+    this.#dependencies.tellActivity(
+      authorAgentId,
+      'delivery',
+      `Submission queued for ${reviewer.role} review: ${title}`,
+    )
   }
 }
 

@@ -45,8 +45,8 @@ export class ReviewRouting {
 
   /** Only work of those at the foot of the chart is reviewed, and only where a seat above them is filled. */
   routeDeliveryThroughReview(record: DeliveryRecord): { isWaiting: boolean; record: DeliveryRecord } {
-    const { deliveryStore, reviewChain, resolveOrgRole, agentManager, tellActivity } = this.#dependencies
-    const { id, agentId, title, direct } = record
+    const { deliveryStore, reviewChain, resolveOrgRole, agentManager } = this.#dependencies
+    const { id, agentId, direct } = record
     if (direct || !agentManager().agents.get(agentId) || resolveOrgRole(agentId) !== 'agent') {
       return { isWaiting: false, record }
     }
@@ -58,7 +58,6 @@ export class ReviewRouting {
       currentReviewerAgentId: reviewer?.reviewerAgentId ?? null,
       nextRoleInChain: reviewer?.role ?? null,
     })
-    if (reviewer) tellActivity(agentId, 'delivery', `Submission queued for ${reviewer.role} review: ${title}`)
     return { isWaiting: reviewer !== null, record: updated ?? record }
   }
 

@@ -24,6 +24,10 @@ test('a scheduled report is reviewed once and arrives once, whatever its author 
   const [waiting] = deliveryStore.list()
   assert.equal(answer, `Submitted for review (id: ${waiting?.id}). Routed to manager: ${boss.id}.`)
   assert.partialDeepStrictEqual(waiting, { content: CONTENT, reviewState: 'pending', currentReviewerAgentId: boss.id })
+  const told = office.activities().filter(({ type }) => type === 'delivery') // for the list of what waits
+  assert.partialDeepStrictEqual(told, [
+    { agentId: worker.id, content: 'Submission queued for manager review: Week 12' },
+  ])
 
   const review = { deliveryId: waiting!.id, decision: 'approve' }
   assert.match(await office.call(boss, 'review_delivery', review), /approved up the entire chain/)
