@@ -48,7 +48,7 @@ function describeDeliberation({ channelId, channelName, messageId, deliberationS
 You are participating in an active multi-agent deliberation in #${channelName}. The channel is the ONLY output surface for this run.
 
 Call \`post_to_channel\` with:
-  { channelId: "${channelId}", body: "<your deliberation contribution>" }
+  { channel_id: "${channelId}", body: "<your deliberation contribution>" }
 
 Hard rules:
   - Do real work first when it is useful: inspect files, use tools, research, compute, read the recent channel context.
@@ -65,12 +65,12 @@ Reference: channelId=${channelId}, rootMessageId=${messageId}${session}.`
 
 function describeMention({ channelId, channelName, messageId, parentMessageId }: Channel): string {
   const tool = parentMessageId ? 'reply_in_channel_thread' : 'post_to_channel'
-  const parent = parentMessageId ? ` parentMessageId: "${parentMessageId}",` : ''
+  const parent = parentMessageId ? ` parent_message_id: "${parentMessageId}",` : ''
   return `## Channel reply — HARD RULE
 You were @-mentioned (or selected by the channel classifier) in #${channelName}. Your reply MUST go IN THE CHANNEL, NOT in chat / DM.
 
 Call the \`${tool}\` tool with these exact parameters:
-  { channelId: "${channelId}",${parent} body: "<your reply>" }
+  { channel_id: "${channelId}",${parent} body: "<your reply>" }
 
 Hard rules:
   - No text output to chat. The channel is the output surface.
