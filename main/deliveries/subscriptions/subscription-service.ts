@@ -151,7 +151,7 @@ export class SubscriptionService {
       (error) => ({ ok: false as const, error: errorMessage(error) }),
     )
     if (answer.ok) {
-      this.#recordFired(subscription)
+      this.#recordFired(subscription, delivery)
       this.#report('subscription-fired', { ...told, mode, reviewerLatencyMs, connector })
       return
     }
@@ -162,11 +162,12 @@ export class SubscriptionService {
   }
 
   /** The user has been told: whatever fails here must not tell it again. */
-  #recordFired({ id, mode }: Subscription) {
+  #recordFired({ id, mode }: Subscription, { reviewState }: DeliveryRecord) {
     const { store } = this.#dependencies
+    const isDone = reviewState !== 'rejected' // its author is mending it
     try {
       store.touchFired(id, { incrementFires: true })
-      if (mode === 'once' && !store.deactivate(id)) this.#report('subscription-once-race-lost', { id })
+      if (mode === 'once' && isDone && !store.deactivate(id)) this.#report('subscription-once-race-lost', { id })
     } catch (error) {
       this.#report('subscription-dispatch-error', { id, error: errorMessage(error) })
     } finally {

@@ -95,6 +95,15 @@ test('without a model, a failure is no finished work either', () => {
   assert.equal(buildFallbackNotification(failure, 'Ann'), 'Ann could not finish its work. No credit.')
 })
 
+test('who waits for finished work hears of it also after a reviewer has sent it back', async (t) => {
+  const { sent, service, subscribe } = openService(t)
+  subscribe('once')
+  for (const reviewState of ['rejected', 'approved', 'approved'] as const) {
+    await service.dispatch(delivery({ reviewState }))
+  }
+  assert.equal(sent.length, 2)
+})
+
 test('who cannot be reached is told later, once, and not after the wish has ended', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const { world, sent, service, subscribe, store } = openService(t)
