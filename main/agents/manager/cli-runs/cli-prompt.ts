@@ -110,8 +110,10 @@ function buildCliTeamPreamble(
   { team, orgChart, environment, log }: Pick<CliPromptServices, 'team' | 'orgChart' | 'environment' | 'log'>,
 ): string {
   const { sectionName, teammates, managerName, directReports } = team.getTeamRoster(id)
+  const position = describePosition(id, orgChart, log)
   return [
-    describePosition(id, orgChart, log),
+    position,
+    position.includes('submit_for_review') ? SUBMITTING : '',
     `## Your org contacts (${sectionName || 'current org'})
 Peers:
 ${listMembers(teammates)}
@@ -145,6 +147,10 @@ function listMembers(members: TeamMember[]): string {
 /** The tasks in the inbox name the tools of agents that need no coding CLI. */
 const REPORTING =
   'To report on a task, send its envelope with tarvio_message_teammate: you have neither report_task_status nor message_agent.'
+
+/** Nor are those that its position names. */
+const SUBMITTING =
+  'You have no submit_for_review. End your run with the result, which gets to your reviewer by itself, or hand it in with tarvio_publish_delivery.'
 
 const UPSTREAM =
   'You have no view_upstream_run. To learn more of the run that is told of below, ask its agent with tarvio_message_teammate.'
