@@ -64,8 +64,10 @@ export function unfinishedTitle(agentName: string): string {
 }
 
 /** For when no model can write one. */
-export function buildFallbackNotification({ title, body, content }: DeliveryRecord, agentName: string): string {
+export function buildFallbackNotification(delivery: DeliveryRecord, agentName: string): string {
+  const { title, body, content, reviewState } = delivery
   if (title === unfinishedTitle(agentName)) return condense(content)
+  if (reviewState === 'rejected') return `A reviewer has sent back what ${agentName} had done: ${condense(title)}`
   const all = [title, body, content].join('\n').toLowerCase()
   if (NO_UPDATE.some((words) => all.includes(words)) || WAITS_FOR_USER.test(all)) {
     return WAITS_FOR_USER.test(content)

@@ -93,6 +93,7 @@ test('without a model, a failure is no finished work either', () => {
   const title = unfinishedTitle('Ann')
   const failure = delivery({ title, body: 'No credit.', content: `${title}\nNo credit.` })
   assert.equal(buildFallbackNotification(failure, 'Ann'), 'Ann could not finish its work. No credit.')
+  assert.match(buildFallbackNotification(delivery({ reviewState: 'rejected' }), 'Ann'), /^A reviewer has sent back/)
 })
 
 test('who waits for finished work hears of it also after a reviewer has sent it back', async (t) => {
