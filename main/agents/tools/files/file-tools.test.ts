@@ -46,10 +46,17 @@ const inFolder: Case[] = [
   ['execute_command', { command: 'cat here.txt; echo $OPENAI_API_KEY$PLAIN' }, 'éplain\n'],
   ['execute_command', { command: 'true', timeout: 0 }, '(no output)'],
   ['execute_command', { command: 'touch ran', timeout: -1 }, 'Error: The timeout must not be negative'],
-  ['execute_command', { command: 'echo out; echo oh >&2; exit 3' }, 'Error: oh\n'],
+  ['execute_command', { command: 'echo oh >&2; exit 3' }, 'Error: oh\n'],
+  ['execute_command', { command: 'echo out; echo oh >&2; exit 3' }, 'Error: oh\nIts output:\nout\n'],
+  ['execute_command', { command: 'echo version 1 >&2' }, 'version 1\n'],
+  [
+    'execute_command',
+    { command: 'echo warning >&2; sleep 9', timeout: 0.5 },
+    'Error: The program was stopped at its time limit of 0.5 s\nwarning\n',
+  ],
   ['execute_command', { command: 'exit 3' }, 'Error: The command failed with exit code 3'],
   ['execute_command', { command: 'head -c 5000 huge | tr "\\0" a' }, `${'a'.repeat(3_000)}\n[truncated]`],
-  ['execute_command', { command: 'yes' }, 'Error: The program printed more than 512 KB and was stopped'],
+  ['execute_command', { command: 'yes' }, /^Error: The program printed more than 512 KB and was stopped\n/],
 ]
 
 test('files and commands stay within the working folder of the agent', async (t) => {

@@ -90,11 +90,13 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
         maxOutputBytes: MAX_OUTPUT_BYTES,
         signal: setting.run.signal,
       })
-      if (exitCode !== 0) {
-        const error = errors || (failure ?? `The command failed with exit code ${exitCode}`)
-        return toolErrorResult(markCut(error, MAX_ERROR_LENGTH))
-      }
-      return markCut(output, MAX_OUTPUT_LENGTH) || '(no output)'
+      // Some programs tell even their version as an error.
+      if (exitCode === 0) return markCut(output || errors, MAX_OUTPUT_LENGTH) || '(no output)'
+      const printed = markCut(output, MAX_OUTPUT_LENGTH)
+      const told = [failure, errors].filter(Boolean).join('\n')
+      const error = markCut(told, MAX_ERROR_LENGTH) || `The command failed with exit code ${exitCode}`
+      // Test runs, compilers and `diff` say there what they have found.
+      return toolErrorResult(printed ? `${error.trimEnd()}\nIts output:\n${printed}` : error)
     },
   } satisfies AgentToolExecutors
 }
