@@ -149,8 +149,7 @@ const REPORTING =
   'To report on a task, send its envelope with tarvio_message_teammate: you have neither report_task_status nor message_agent.'
 
 /** Nor are those that its position names. */
-const SUBMITTING =
-  'You have no submit_for_review. End your run with the result, which gets to your reviewer by itself, or hand it in with tarvio_publish_delivery.'
+const SUBMITTING = 'You have no submit_for_review: tarvio_publish_delivery takes your work to your reviewer.'
 
 const UPSTREAM =
   'You have no view_upstream_run. To learn more of the run that is told of below, ask its agent with tarvio_message_teammate.'
