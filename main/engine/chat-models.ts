@@ -28,10 +28,15 @@ export class ChatModels {
     return this.#dependencies.providerManager.getClient()?.model ?? null
   }
 
-  /** For driving the desktop and browsers; null when no provider serves a model that can be trusted with it. */
-  pickAutomationModel(): string | null {
+  /**
+   * For driving the desktop and browsers; null when no provider serves a model that can be trusted with it. The user's own choice
+   * goes before any other that merely happens to be there.
+   */
+  pickAutomationModel(chosen: string | null): string | null {
     const { providerManager } = this.#dependencies
-    return AUTOMATION_MODELS.find((model) => providerManager.getClient(model)) ?? this.#strongModels()[0] ?? null
+    const best = AUTOMATION_MODELS.find((model) => providerManager.getClient(model))
+    const strong = this.#strongModels()
+    return best ?? strong.find((model) => model === chosen) ?? strong[0] ?? null
   }
 
   hasStrongAutomationModel(): boolean {

@@ -14,7 +14,7 @@ export const withoutKeys = (text: string) => text.replace(KEY_LIKE, '[REDACTED]'
 
 /** Not every model of the chat can be trusted with an automation. */
 export function pickLoopModel(chatModels: Pick<ChatModels, 'pickAutomationModel'>, session: Turn['session']) {
-  const automationModel = chatModels.pickAutomationModel()
+  const automationModel = chatModels.pickAutomationModel(session.model)
   const chatModel = session.model || automationModel || USUAL_MODEL
   return { chatModel, loopModel: automationModel || chatModel }
 }
