@@ -138,11 +138,14 @@ export function isInternalDisclosureRequest(text: string): boolean {
   )
 }
 
-/** "What model are you using?", but neither "Did you run the CLI?" nor "Shorten the system prompt": both may be a project's. */
+/**
+ * "What model are you using?", but neither "Did you run the CLI?" nor "Shorten the system prompt" or "Put your instructions into
+ * the README": they may be a project's.
+ */
 const OWN_WORKINGS_RE = pattern(
   anyOf(
-    String.raw`your\s+(?:\w+\s+){0,2}(?:prompt|instructions)`,
-    'instructions you were given',
+    String.raw`your\s+(?:\w+\s+)?(?:system prompt|hidden instructions)`,
+    ...['repeat your prompt', 'show your prompt', 'instructions you were given'],
     String.raw`(?:which|what)\s+(?:model|provider)\s+(?:are\s+you|do\s+you\s+use)`,
     ...['how are you built', 'what are you built on', 'how does tarvio route', 'what is your internal architecture'],
   ),
