@@ -8,7 +8,7 @@ import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../agents/manager/messaging/peer-messages.ts'
 import {
   createPlannedAgent,
-  noteOtherModel,
+  noteOnUpdate,
   readCreationRequest,
   readUpdateRequest,
 } from '../agents/manager/record/loose-requests.ts'
@@ -168,7 +168,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
       const changed = agentManager.records.updateAgent(id, patch, findCaller(params, agentManager))
-      const note = noteOtherModel(patch.model, agentManager.getAgentConfig(id))
+      const note = noteOnUpdate(patch, agentManager.agents.get(id))
       if (changed.length === 0) return { success: true, message: `No changes needed.${note}` }
       return { success: true, changed, message: `Updated ${changed.join(', ')}.${note}` }
     }),

@@ -3,6 +3,7 @@ import { isBoolean, isNumber, isText } from '../../../../window-bridge/shapes.ts
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
+import type { LoadedAgent } from '../loaded-agents.ts'
 import { type AgentCreationPlan, type AgentCreationRequest, describeUnknownAdapter } from './plan-agent-creation.ts'
 import { describeUnknownSchedule, scheduleToCron } from './schedule-to-cron.ts'
 import type { AgentUpdatePatch } from './update-agent.ts'
@@ -109,4 +110,17 @@ export function noteOtherModel(
   const model = asked?.trim()
   if (!model || !agent || agent.model === model) return ''
   return ` It works with ${agent.model}: there is no "${model}" in ${agent.adapterType}.`
+}
+
+/** What the model has to know after a change that it wanted. A schedule alone starts no agent again that was stopped. */
+export function noteOnUpdate(
+  { model, schedule }: Pick<AgentUpdatePatch, 'model' | 'schedule'>,
+  agent: LoadedAgent | undefined,
+): string {
+  const status = agent?.refreshStatus()
+  const rests = status === 'stopped' || status === 'failed' || (status === 'paused' && !agent?.waitsForBudget)
+  return (
+    noteOtherModel(model, agent?.config) +
+    (schedule && rests ? ` It is ${status}, and does nothing by its schedule until it is run again.` : '')
+  )
 }

@@ -6,7 +6,7 @@ import type { OrgChartOperations } from '../../../organisation/org-chart-operati
 import { GENERAL_SECTION_ID, type Sections } from '../../../organisation/sections.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
-import { noteOtherModel } from '../../manager/record/loose-requests.ts'
+import { noteOnUpdate, noteOtherModel } from '../../manager/record/loose-requests.ts'
 import type { AgentToolPatch } from '../../manager/record/update-agent.ts'
 import { resolveProjectFolder } from '../../project-folder.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -49,7 +49,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       await requireFolder('update_agent', { ...patch, name, workspace }, setting)
       const { records } = agentManager
       const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, patch), parts.agent.config)
-      const note = noteOtherModel(textOf(params['model']), found.agent)
+      const note = noteOnUpdate(patch, agentManager.agents.get(id))
       return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.${note}`
     }),
 

@@ -138,6 +138,8 @@ test('the chart is arranged in words, and what is refused is told as the tools t
     ['update_agent', { agent_name: 'Ada', budgetPerDay: 900_000 }, 'budgetPerDay'],
     ['update_agent', { agent_name: 'Ada', schedule: 'now and then' }, 'not a valid cron expression'],
     ['update_agent', { agent_name: 'Ada' }, 'No updates provided'],
+    ['stop_agent', { agent_name: 'Ada' }, 'success'],
+    ['update_agent', { agent_name: 'Ada', schedule: 'daily' }, 'It is stopped, and does nothing by its schedule'],
   ] as const
   for (const [tool, args, answer] of moves) {
     const output = await call(tool, args)

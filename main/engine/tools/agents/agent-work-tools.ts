@@ -3,7 +3,7 @@
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
-import { noteOtherModel, readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
+import { noteOnUpdate, readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { nameOf, textOf } from '../argument-values.ts'
@@ -98,7 +98,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
       const changed = records.updateAgent(id, changes)
-      const note = noteOtherModel(changes.model, agentManager.getAgentConfig(id))
+      const note = noteOnUpdate(changes, agentManager.agents.get(id))
       if (changed.length === 0) {
         return { success: true, message: `No changes needed — all values are already up to date.${note}` }
       }
