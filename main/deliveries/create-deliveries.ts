@@ -1,4 +1,5 @@
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { OrgPositions } from '../organisation/org-positions.ts'
 import { DeliveryAttachments } from './attachments/delivery-attachments.ts'
@@ -11,6 +12,7 @@ import {
   formatDeliveryThread,
 } from './delivery-texts.ts'
 import { OutputRouting } from './output-routing.ts'
+import { reportRules } from './report-rules.ts'
 import { ReviewChain } from './review-chain.ts'
 import { ReviewRouting, type TellActivity } from './review-routing.ts'
 import { listThreadWithForwarded } from './thread-history.ts'
@@ -89,7 +91,10 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
     deliveryThreads: {
       listByThreadId: (threadId: string) => deliveryStore.listByThreadId(threadId),
       appendReply: (reply: NewDelivery) => void deliveryStore.append(reply),
-      cleanThreadReply,
+      cleanThreadReply(text: string, agent: AgentConfig, threadId: string) {
+        const questions = deliveryStore.listByThreadId(threadId).filter(({ sender }) => sender === 'user')
+        return cleanThreadReply(text, reportRules(agent, ...questions.map(({ content }) => content)))
+      },
     },
   }
 }

@@ -11,6 +11,7 @@ import {
   formatDeliveryThread,
   sanitizeDeliveryContent,
 } from './delivery-texts.ts'
+import { reportRules } from './report-rules.ts'
 
 let folder: string
 let now: number
@@ -149,11 +150,22 @@ const contents: [rule: string, text: string, told: string | null][] = [
   ['finished work is told', 'Written and sent to Bob', 'Written and sent to Bob'],
   ['tables keep their lines', `Audit\n| db-1 | 40% |\n| db-2 | 50% |`, 'Audit\n| db-1 | 40% |\n| db-2 | 50% |'],
 ]
-for (const [rule, text, told] of contents) test(rule, () => assert.equal(sanitizeDeliveryContent(text), told))
+for (const [rule, text, told] of contents)
+  test(rule, () => assert.equal(sanitizeDeliveryContent(text, reportRules()), told))
 
 test('who has asked an agent for something hears that it will do so', () => {
-  assert.equal(cleanThreadReply("I'll use euros from now on."), "I'll use euros from now on.")
-  assert.equal(cleanThreadReply(`Let me look\n${longResult}`), longResult)
+  assert.equal(cleanThreadReply("I'll use euros from now on.", reportRules()), "I'll use euros from now on.")
+  assert.equal(cleanThreadReply(`Let me look\n${longResult}`, reportRules()), longResult)
+})
+
+test('an agent reports on what it was asked for, and not on how the app works', () => {
+  const text = 'The Docker daemon runs on all three hosts.\nI asked it through browser_click.'
+  const [state] = text.split('\n')
+  const agent = { name: 'Ann', role: 'Looks after our servers' }
+  assert.equal(sanitizeDeliveryContent(text, reportRules(agent)), null)
+  assert.equal(sanitizeDeliveryContent(text, reportRules(agent, 'Is the daemon up?')), state)
+  assert.equal(sanitizeDeliveryContent(text, reportRules({ ...agent, role: 'Watches daemons' })), state)
+  assert.equal(sanitizeDeliveryContent(text, reportRules({ ...agent, workspace: { projectPath: '/shop' } })), text)
 })
 
 test('threads are retold with who said what, the newest last', () => {

@@ -6,7 +6,7 @@ import type { DeliveryAttachment, DeliveryRecord } from '../../window-bridge/del
 import { oneLine } from '../../window-bridge/one-line.ts'
 import {
   PUBLIC_INTERNAL_ANSWER,
-  publicTextRules,
+  type PublicTextRules,
   sanitizePublicAssistantText,
 } from '../../window-bridge/public-text.ts'
 import type { RunSource } from '../agents/runtime/run-source.ts'
@@ -17,7 +17,6 @@ const MIN_RESULT_LENGTH = 60
 const MAX_NARRATION_SHARE = 0.5
 const DEFAULT_THREAD_LIMIT = 12
 const MAX_THREAD_LIMIT = 20
-const NOTHING_ASKED = publicTextRules('')
 
 const FENCE = /^\s*(```|~~~)/
 const BULLET = /^[`*\-•·\d.)\s]+/
@@ -41,7 +40,7 @@ function isNarrationLine(line: string): boolean {
 }
 
 /** null when nothing is left that is worth telling. */
-export function cleanDeliverySummary(text: string): string | null {
+export function cleanDeliverySummary(text: string, rules: PublicTextRules): string | null {
   const lines = text.replaceAll('\r\n', '\n').split('\n')
   let isCode = false
   const told = lines.filter((line) => {
@@ -54,26 +53,26 @@ export function cleanDeliverySummary(text: string): string | null {
     .trim()
   const share = (lines.length - told.length) / lines.filter((line) => line.trim()).length
   if (!cleaned || (share >= MAX_NARRATION_SHARE && cleaned.length < MIN_RESULT_LENGTH)) return null
-  const shown = sanitizePublicAssistantText(cleaned, NOTHING_ASKED).trim()
+  const shown = sanitizePublicAssistantText(cleaned, rules).trim()
   return shown && shown !== PUBLIC_INTERNAL_ANSWER ? shown : null
 }
 
 /** The same for a text whose first line is its title. */
-export function sanitizeDeliveryContent(text: string): string | null {
+export function sanitizeDeliveryContent(text: string, rules: PublicTextRules): string | null {
   const trimmed = text.trim()
   if (!trimmed) return null
   const end = trimmed.indexOf('\n')
-  if (end < 0) return cleanDeliverySummary(trimmed)
+  if (end < 0) return cleanDeliverySummary(trimmed, rules)
   const firstLine = trimmed.slice(0, end).trim()
-  const title = cleanDeliverySummary(firstLine)
-  const rest = cleanDeliverySummary(trimmed.slice(end + 1))
+  const title = cleanDeliverySummary(firstLine, rules)
+  const rest = cleanDeliverySummary(trimmed.slice(end + 1), rules)
   if (rest === null) return title
   return title === null || isNarrationLine(firstLine) ? rest : `${title}\n${rest}`
 }
 
 /** Whoever has written to an agent waits for an answer, and "I'll do that" may be all of it. */
-export function cleanThreadReply(text: string): string {
-  return sanitizeDeliveryContent(text) ?? sanitizePublicAssistantText(text.trim(), NOTHING_ASKED)
+export function cleanThreadReply(text: string, rules: PublicTextRules): string {
+  return sanitizeDeliveryContent(text, rules) ?? sanitizePublicAssistantText(text.trim(), rules)
 }
 
 export function cleanThreadSubject(title: string): string {

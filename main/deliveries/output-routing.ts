@@ -29,6 +29,7 @@ import type {
 } from '../channels/index.ts'
 import type { DeliveryStore } from './delivery-store.ts'
 import { sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
+import { reportRules } from './report-rules.ts'
 import type { ReviewRouting, TellActivity } from './review-routing.ts'
 import { unfinishedTitle } from './subscriptions/notification-texts.ts'
 import type { SubscriptionService } from './subscriptions/subscription-service.ts'
@@ -82,6 +83,8 @@ type Dependencies = {
 }
 
 type Publishing = Pick<RunTaskOptions, 'replyToDelivery'> & {
+  /** What the agent was asked for. */
+  task?: string
   activityIcons?: ActivityIcon[] | undefined
   routeForReview?: boolean
 }
@@ -137,7 +140,7 @@ export class OutputRouting implements AgentDeliveries {
 
   async routeCompletedAgentOutput(
     config: AgentConfig,
-    _task: string,
+    task: string,
     output: string,
     options: RunTaskOptions,
     activityIcons?: ActivityIcon[],
@@ -161,12 +164,13 @@ export class OutputRouting implements AgentDeliveries {
       ? pickBestAssistantText(join(this.#dependencies.locateAgentsFolder(), config.id), text, isTrivialAckOutput)
       : text
     if (publishDelivery || isAutomated) {
-      if (sanitizeDeliveryContent(chosen) === null) this.#tellNoUpdate(config, source, NOT_PUBLISHABLE)
-      else this.publishDelivery(config.id, chosen, { activityIcons, routeForReview: true, replyToDelivery })
+      if (sanitizeDeliveryContent(chosen, reportRules(config, task)) === null)
+        this.#tellNoUpdate(config, source, NOT_PUBLISHABLE)
+      else this.publishDelivery(config.id, chosen, { task, activityIcons, routeForReview: true, replyToDelivery })
       return
     }
     if (!this.#dependencies.subscriptions()?.hasActiveSubscription(config.id)) return
-    const transient = this.#buildTransientDelivery(config, chosen)
+    const transient = this.#buildTransientDelivery(config, chosen, task)
     if (transient) void this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:transient')
   }
 
@@ -183,11 +187,11 @@ export class OutputRouting implements AgentDeliveries {
   publishDelivery(
     agentId: string,
     text: string,
-    { activityIcons, routeForReview = false, replyToDelivery: replyTo }: Publishing = {},
+    { task, activityIcons, routeForReview = false, replyToDelivery: replyTo }: Publishing = {},
   ): void {
     const { deliveryStore, reviewRouting, getAgentConfig, tellActivity } = this.#dependencies
     const config = getAgentConfig(agentId)
-    const content = sanitizeDeliveryContent(text)
+    const content = sanitizeDeliveryContent(text, reportRules(config, task))
     if (!config || !content) return
     const { name: agentName, color, orgId = DEFAULT_ORG_ID } = config
     const record = deliveryStore.append({
@@ -212,7 +216,8 @@ export class OutputRouting implements AgentDeliveries {
     const task = new TaskLedger({ agentDir: join(locateAgentsFolder(), agentId), now }).get(taskId)
     if (task?.status !== 'accepted' || task.metadata?.autoPublishDeliveryOnAccept !== true) return
     const { deliveryAgentId } = task.metadata
-    this.publishDelivery(isText(deliveryAgentId) ? deliveryAgentId : task.assigneeAgentId, describeResult(task))
+    const authorId = isText(deliveryAgentId) ? deliveryAgentId : task.assigneeAgentId
+    this.publishDelivery(authorId, describeResult(task), { task: task.task })
   }
 
   /** A moment later, so that whoever publishes does not wait for models and phones. */
@@ -297,8 +302,9 @@ export class OutputRouting implements AgentDeliveries {
   }
 
   /** It is told, but never stored. */
-  #buildTransientDelivery({ id: agentId, name, color }: AgentConfig, text: string): DeliveryRecord | null {
-    const content = sanitizeDeliveryContent(text)?.slice(0, MAX_SHOWN_LENGTH)
+  #buildTransientDelivery(config: AgentConfig, text: string, task?: string): DeliveryRecord | null {
+    const content = sanitizeDeliveryContent(text, reportRules(config, task))?.slice(0, MAX_SHOWN_LENGTH)
+    const { id: agentId, name, color } = config
     if (!content) return null
     const id = crypto.randomUUID()
     return {

@@ -7,6 +7,7 @@ import { readRunTaskOptions } from '../agents/manager/pipeline/read-run-task-opt
 import { cutText } from '../cut-text.ts'
 import type { createDeliveries } from '../deliveries/create-deliveries.ts'
 import { cleanDeliverySummary } from '../deliveries/delivery-texts.ts'
+import { reportRules } from '../deliveries/report-rules.ts'
 import { reviewDeliveryAndDispatch } from '../deliveries/review-and-dispatch.ts'
 import { type BridgeMethod, bridgeMethod, type Parameters } from './bridge-method.ts'
 
@@ -61,10 +62,11 @@ function handlePublishDelivery(params: Parameters, dependencies: DeliveryMethodD
   const [title, summary] = [params.text('title').trim(), params.text('summary').trim()]
   if (!title) throw new Error('publish_delivery: title is required.')
   if (!summary) throw new Error('publish_delivery: summary is required.')
-  const body = cleanDeliverySummary(summary)
-  if (!body) throw new Error(ONLY_NARRATION)
   const { agentId, agentName, color, orgId } = findAuthor(params, agentManager)
-  const run = agentManager.agents.get(agentId)?.queue.getActiveRun()
+  const author = agentManager.agents.get(agentId)
+  const run = author?.queue.getActiveRun()
+  const body = cleanDeliverySummary(summary, reportRules(author?.config, run?.task))
+  if (!body) throw new Error(ONLY_NARRATION)
   if (run?.source === 'review_request') throw new Error(IN_REVIEW)
 
   // The user may wait for it in the thread of an earlier delivery.

@@ -98,5 +98,5 @@ export interface DeliveryThreads {
     sender: 'agent'
     orgId: string
   }): void
-  cleanThreadReply(text: string): string
+  cleanThreadReply(text: string, agent: AgentConfig, threadId: string): string
 }

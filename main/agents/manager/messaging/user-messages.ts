@@ -159,7 +159,7 @@ export class UserMessages {
       .listByThreadId(threadId)
       .some((delivery) => !earlier.has(delivery.id) && delivery.sender !== 'user')
     if (!config || hasAnswered) return
-    const content = deliveryThreads.cleanThreadReply(text)
+    const content = deliveryThreads.cleanThreadReply(text, config, threadId)
     const { name: agentName, color = '', orgId = DEFAULT_ORG_ID } = config
     const place = { parentDeliveryId: id, threadId, orgId }
     deliveryThreads.appendReply({ agentId, agentName, color, content, sender: 'agent', ...place })

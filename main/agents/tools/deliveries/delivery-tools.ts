@@ -1,6 +1,7 @@
 /** Agents hand in their finished work, and those who sit above them judge it. */
 import { cleanDeliverySummary } from '../../../deliveries/delivery-texts.ts'
 import type { OutputRouting } from '../../../deliveries/output-routing.ts'
+import { reportRules } from '../../../deliveries/report-rules.ts'
 import type { DeliveryDecision } from '../../runtime/run/reviews.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
@@ -68,7 +69,7 @@ export function createDeliveryTools({
           `publish_delivery: "${headline}" is a no-op title — don't publish a delivery just to say nothing happened. If you genuinely have nothing to surface, end the run silently. If there's a real result, use a descriptive title.`,
         )
       }
-      const body = cleanDeliverySummary(summary.trim())
+      const body = cleanDeliverySummary(summary.trim(), rulesOf(setting))
       if (!body) {
         return toolErrorResult(
           'publish_delivery: summary was only planning narration ("I\'ll do X" / "Let me check Y"). Re-call with the actual result of your work.',
@@ -89,7 +90,7 @@ export function createDeliveryTools({
       }
       if (!title.trim()) return toolErrorResult('submit_for_review: title is required.')
       if (!summary.trim()) return toolErrorResult('submit_for_review: summary is required.')
-      const body = cleanDeliverySummary(summary.trim()) ?? summary.trim()
+      const body = cleanDeliverySummary(summary.trim(), rulesOf(setting)) ?? summary.trim()
       return submit(setting, title.trim(), body)
     }),
 
@@ -108,6 +109,8 @@ export function createDeliveryTools({
     }),
   } satisfies AgentToolExecutors
 }
+
+const rulesOf = ({ parts, run }: ToolSetting) => reportRules(parts.agent.config, run.task)
 
 function isNoOpTitle(title: string): boolean {
   const words = title.toLowerCase().replace(/(?<![.!])[.!]+$/, '')
