@@ -157,7 +157,7 @@ test('the chart is arranged in words, and what is refused is told as the tools t
   screen.orgId = null
   assert.match(
     (await call('list_agents')).summary,
-    /^🟡 Boss — Created \(id: boss-\w+, department: Review, .*MANAGER[\s\S]*\n\n🟡 Ada — .*\n *Reports to: Boss\n/,
+    /^🟡 Boss — Created \(id: boss-\w+, department: Review, .*MANAGER[\s\S]*\n\n🔴 Ada — .*\n *Reports to: Boss\n/,
   )
   const { id: orgId } = orgChartOperations.createOrg('Second')
   await call('assign_agent_as_manager', { agentName: 'Boss', scope: 'executive' })
