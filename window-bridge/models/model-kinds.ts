@@ -6,7 +6,7 @@ const KIND_PATTERNS: readonly (readonly [ModelKind, RegExp])[] = [
     'other',
     /computer-use|-cua|robotics|-(er|live)(-|$)|customtools|moderation|^(o\d-(mini-)?)?deep-research(-|$)|^content-filter/,
   ],
-  ['embedding', /^(text|gemini)-embedding|^voyage(-|$)|(^|-)embed(ding)?(-|$)/],
+  ['embedding', /^voyage(-|$)|(^|-)embed/],
   [
     'image',
     /^(gpt-image|dall-?e|imagen|imagegeneration|grok-2-image|aurora-|sd3-|flux-|recraft|ideogram|playground)|^(aurora|sdxl|sd3|flux)$|image-1|nano-banana|stable-diffusion|-image(-|$)|-flash-imagepreview/,

@@ -47,6 +47,8 @@ test('an id names the kind of its model', () => {
       'voyage',
       'mistral-embedding-2',
       'nomic-embed-text',
+      'qwen3-embedding:0.6b',
+      'snowflake-arctic-embed2',
     ],
     image: ['GPT-IMAGE-1', 'gemini-2.5-flash-image-preview', 'dall-e-3', 'flux', 'imagen-4'],
     video: ['veo-3', 'sora-2', 'wan-video'],
