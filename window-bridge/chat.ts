@@ -24,7 +24,7 @@ export type ShownEnd = { lastPrompt: string; lastAnswer: string }
 export type PromptPlace = {
   /** Of the user's message in its present version. */
   id: string
-  /** The prompt before it; null for the first of the tab. */
+  /** The prompt before it, of those that were not sent to a coding CLI; null for the first of the tab. */
   after: string | null
 }
 

@@ -374,6 +374,8 @@ test('the model is told what the tab shows: no other version of a prompt, and no
   assert.deepEqual(await told('Zwei', 'two/1', 'one/0'), [...one, 'Zwei'])
   assert.deepEqual(await told('Three', 'three/0', 'two/0'), [...one, 'Two', 'to Two', 'Three'])
   assert.deepEqual(await told('Four', 'four/0', 'refused/0'), [...one, 'Two', 'to Two', 'Three', 'to Three', 'Four'])
+  await told('Five', 'five/0', 'four/0')
+  assert.deepEqual(await told('Vier', 'four/1', 'refused/0'), [...one, 'Two', 'to Two', 'Three', 'to Three', 'Vier'])
   assert.deepEqual(await told('Anew', 'anew/0', null), ['Anew'])
 })
 

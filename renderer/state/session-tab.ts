@@ -104,6 +104,8 @@ export type SessionTab = {
    * The prompts that the main chat engine remembers, where it began later than the conversation. Elsewhere it knows them all.
    */
   rememberedPrompts?: readonly string[]
+  /** Of which the main chat engine has not heard, as a coding CLI was asked. */
+  promptsOfClis?: readonly string[]
   /** Reopened in the middle of an answer, a piece of which nobody noted. */
   hasMissedText?: boolean
   /** The coding CLI has not heard of the latest prompt yet: what ends until then is an earlier run, such as a stopped one. */

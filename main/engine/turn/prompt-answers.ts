@@ -7,6 +7,7 @@ import type { MainChatMessage } from '../main-chat-session.ts'
 import { asKnownKind, buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
 import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
 import type { Prompt } from './prompt.ts'
+import { isVersionOf } from './shown-messages.ts'
 
 const MAX_WAIT_FOR_APPS_MS = 2_000
 
@@ -79,7 +80,7 @@ export class PromptAnswers {
  * would know nothing of the conversation any more.
  */
 function withEarlierContext({ text, place }: Prompt, messages: readonly MainChatMessage[]): string {
-  const replaced = place && messages.findLast((message) => message.place?.after === place.after)
+  const replaced = place && messages.findLast((message) => message.place && isVersionOf(message.place, place))
   return replaced?.content && !retoldConversation(text) ? retoldConversation(replaced.content) + text : text
 }
 

@@ -25,7 +25,14 @@ export function shownMessages(messages: readonly MainChatMessage[]): readonly Ma
 function takeTurnBefore({ place }: Turn, earlier: Turn[]): Turn | undefined {
   if (place.after === null) return undefined
   const at = earlier.findLastIndex((turn) => turn.place.id === place.after)
-  // The prompt before may never have come here. Then the latest one that is no other version of this one stands for it.
-  const nearest = at < 0 ? earlier.findLastIndex((turn) => turn.place.after !== place.after) : at
-  return nearest < 0 ? undefined : earlier.splice(nearest)[0]
+  if (at >= 0) return earlier.splice(at)[0]
+  // The prompt before may never have come here. Then the latest one before all versions of this one stands for it.
+  const firstVersion = earlier.findIndex((turn) => isVersionOf(turn.place, place))
+  if (firstVersion >= 0) earlier.splice(firstVersion)
+  return earlier.pop()
+}
+
+export function isVersionOf(one: PromptPlace, other: PromptPlace): boolean {
+  const [id, otherId] = [one, other].map((place) => place.id.replace(/\/\d+$/, ''))
+  return id === otherId
 }

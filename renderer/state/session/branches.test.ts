@@ -47,6 +47,36 @@ test('an edited message starts anew, and the user can go back and forth between 
   )
 })
 
+test('who goes back from the answer of a model to that of a coding CLI goes on from there', async () => {
+  const overlay = await talk()
+  const { setChatMode, sendMessage, editAndResend, switchBranch } = overlay.store.getState()
+  const lastRequest = () => (overlay.sentOn('tarvio:prompt').at(-1)![0] as PromptRequest).options
+  const { id: second } = lastRequest().place!
+  setChatMode('code')
+  await sendMessage('Three')
+  overlay.report(say('By the CLI'), completeRun)
+  const three = overlay.tab().messages.at(-2)!
+  setChatMode('chat')
+  editAndResend(three.id, 'Three')
+  await settled()
+  overlay.report(beginRun, say('By the model'), completeRun)
+  switchBranch(three.id, 0)
+  await sendMessage('Four')
+  assert.match(lastRequest().prompt, /By the CLI.*Four/s)
+  assert.equal(lastRequest().place!.after, second)
+  overlay.report(beginRun, completeRun)
+
+  setChatMode('code')
+  await sendMessage('Five')
+  overlay.report({ type: 'error', message: 'Not signed in', isError: true })
+  setChatMode('chat')
+  await overlay.store.getState().retryPrompt()
+  const { id: fifth } = lastRequest().place!
+  overlay.report(beginRun, say('Fine'), completeRun)
+  await sendMessage('Six')
+  assert.partialDeepStrictEqual(lastRequest(), { prompt: 'Six', place: { after: fifth } })
+})
+
 test('in a reopened conversation the model is told of the version that is shown, and of no other', async () => {
   const said = (id: string, content: string, timestamp: number) => {
     return { id, role: id === 'q' ? 'user' : 'assistant', content, timestamp }

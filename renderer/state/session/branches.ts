@@ -6,7 +6,7 @@ import { isBusy, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { changeTab, type SessionAccess, UNDATED, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf, isServedByCli } from './cli-routes.ts'
 import { isOrbWish, type SendOrbWish } from './orb-building.ts'
-import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
+import { deliverPrompt, followsCli, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 
 type Dependencies = {
@@ -37,7 +37,7 @@ export function createBranchActions(
     const chosen = { ...access.getState(), selectedWindowContexts: [], selectedTabContexts: [] }
     if (isOrbWish({ chosen, before: tab })) return sendOrbWish({ before: tab, message })
     const prepared = prepareMemory(tarvio, chosen, tab)
-    const isNewToEngine = !cliRouteOf(chosen) && (!prepared.claudeSessionId || isServedByCli(tab))
+    const isNewToEngine = !cliRouteOf(chosen) && (!prepared.claudeSessionId || isServedByCli(tab) || followsCli(tab))
     const before = { ...prepared, needsContextRecovery: prepared.needsContextRecovery || isNewToEngine }
     const outgoing = { chosen, before, requestId, folder: workingFolder(chosen, before), message }
     const packed = await packPrompt(tarvio, outgoing)

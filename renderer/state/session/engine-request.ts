@@ -3,6 +3,7 @@ import { accessNote, findConnector } from '../../../window-bridge/connector-cata
 import type { SessionState } from '../session-store-types.ts'
 import type { SessionTab } from '../session-tab.ts'
 import { recentLines } from './conversation-digest.ts'
+import { followsCli } from './outgoing-prompt.ts'
 
 const MODE_SWITCHED = 'Prior conversation from a different mode — here is what happened before you took over:'
 const RECOVERED = 'Recovered prior conversation — here is the recent context for this chat:'
@@ -13,7 +14,8 @@ export function promptForEngine(
   before: SessionTab,
   { chatMode, connectors }: Pick<SessionState, 'chatMode' | 'connectors'>,
 ): string {
-  const isModeSwitched = before.askedChatMode !== undefined && before.askedChatMode !== chatMode
+  const { askedChatMode = chatMode } = before
+  const isModeSwitched = askedChatMode !== chatMode || followsCli(before)
   const lines = isModeSwitched || !before.claudeSessionId ? recentLines(before.messages) : []
   if (lines.length) {
     return `[${isModeSwitched ? MODE_SWITCHED : RECOVERED}]\n${lines.join('\n')}\n\n[Current message:]\n${prompt}`

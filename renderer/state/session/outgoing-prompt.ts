@@ -121,13 +121,17 @@ export async function deliverPrompt(
     const digest = buildConversationContextDigest(before.messages)
     const files = sentFiles(message).map(({ path }) => path)
     const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths, files }
-    changeTab(access, before.id, () => ({ isCliStarting: true }))
+    changeTab(access, before.id, ({ promptsOfClis = [] }) => ({
+      isCliStarting: true,
+      promptsOfClis: [...promptsOfClis, versionId(message)],
+    }))
     const hasStarted = () => changeTab(access, before.id, () => ({ isCliStarting: false }))
     return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt, hasStarted)
   }
-  const place = placeOf(message, before.messages)
-  changeTab(access, before.id, () => ({
+  const place = placeOf(message, before)
+  changeTab(access, before.id, ({ promptsOfClis = [] }) => ({
     needsContextRecovery: retoldConversation(text) !== '', // until the engine has taken it
+    promptsOfClis: promptsOfClis.filter((id) => id !== place.id), // one that failed there is sent again here
     ...(rememberedPrompts && { rememberedPrompts: [...rememberedPrompts, place.id] }),
   }))
   const options = {
@@ -151,7 +155,13 @@ export async function deliverPrompt(
 /** By this, the engine knows a prompt and its version. */
 export const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
 
-function placeOf(message: TabMessage, earlier: TabMessage[]): PromptPlace {
-  const previous = earlier.findLast(({ role }) => role === 'user')
-  return { id: versionId(message), after: previous ? versionId(previous) : null }
+function placeOf(message: TabMessage, { messages, promptsOfClis = [] }: SessionTab): PromptPlace {
+  const earlier = messages.filter(({ role }) => role === 'user').map(versionId)
+  return { id: versionId(message), after: earlier.findLast((id) => !promptsOfClis.includes(id)) ?? null }
+}
+
+/** The main chat engine does not know what was said last then, also where the user has gone back to it. */
+export function followsCli({ messages, promptsOfClis = [] }: SessionTab): boolean {
+  const previous = messages.findLast(({ role }) => role === 'user')
+  return previous !== undefined && promptsOfClis.includes(versionId(previous))
 }
