@@ -11,6 +11,13 @@ const SENTENCE_ENDS = /(?<=[?!])\s+(?=[A-Z0-9"'])/
 const BEGINNINGS =
   /\s+(?=(?:What|How|Why|Where|When|Who|Which|Can|Could|Should|Would|Do|Does|Did|Is|Are|Will|Tell|Show|Help|Create|Make|Find|List|Open|Run|Check|Summarize|Explain)\b)/
 
+const ONLY_SUGGESTIONS = new RegExp(`^${SUGGESTION_START}(?![\\s\\S]*${SUGGESTION_END}\\s*\\S)`, 'i')
+
+/** Also while they are being written, from the first letter of their tag on. */
+export function isOnlySuggestions(text: string): boolean {
+  return '<suggestions>'.startsWith(text) || ONLY_SUGGESTIONS.test(text)
+}
+
 const MAX_ITEMS = 3
 
 /** What stands in a suggestions block: one on each line, or all on one. A model may repeat itself, so no more is read than is taken. */

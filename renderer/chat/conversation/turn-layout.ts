@@ -1,6 +1,7 @@
 /** How a turn of the assistant is laid out: its sentences joined again, and what led to the answer apart from it. */
 import { codeOfBlock, markdownBlocks } from '../../kit/markdown/markdown-blocks.ts'
 import type { TurnSegment } from './display-items.ts'
+import { isOnlySuggestions } from './suggestions.ts'
 
 /** Marks a block of code that is run as a small program instead of being shown. */
 export const WIDGET_LANGUAGE = 'tarvio-widget'
@@ -20,6 +21,13 @@ export function joinPieces(segments: readonly TurnSegment[]): TurnSegment[] {
     }
     const text = segment.message.content.trim()
     if (!text) continue
+    const answer = !pending && isOnlySuggestions(text) && joined.findLast((earlier) => earlier.type === 'text')
+    if (answer) {
+      // By themselves they would pass for the answer, and fold it away.
+      const content = `${answer.message.content}\n\n${text}`
+      joined[joined.indexOf(answer)] = { type: 'text', message: { ...answer.message, content } }
+      continue
+    }
     pending = {
       type: 'text',
       message: {

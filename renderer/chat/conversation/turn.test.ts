@@ -39,6 +39,11 @@ const layouts = [
   },
   { turn: ['I found', 't', '- one\n- two'], thought: ['t'], shown: ['I found\n\n- one\n- two'] },
   { turn: ['t', 't'], thought: [], shown: ['tt'] },
+  {
+    turn: ['Looking.', 't', 'The answer.', 't', '<suggestions>\nWhy?\n</suggestions>'],
+    thought: ['Looking.', 't'],
+    shown: ['The answer.\n\n<suggestions>\nWhy?\n</suggestions>', 't'],
+  },
   { turn: ['Look.', 't', widget, 'Done.'], thought: [], shown: ['Look.', 't', widget, 'Done.'] },
 ]
 for (const { turn, thought, shown } of layouts) {
