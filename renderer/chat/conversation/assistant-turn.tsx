@@ -74,7 +74,9 @@ function useLiveSegments(segments: readonly TurnSegment[]): readonly TurnSegment
   const at = segments.findLastIndex(({ type }) => type === 'text')
   const last = segments[at]
   const message = last?.type === 'text' ? last.message : { id: '', content: '' }
-  const content = useDeferredValue(useSessionStore(messageText(message)))
+  const written = useSessionStore(messageText(message))
+  const drawn = useDeferredValue(written)
+  const content = useDeferredValue(message.id) === message.id ? drawn : written // or a new text would begin as the one before it
   return useMemo(() => {
     if (last?.type !== 'text' || last.message.content === content) return segments
     return segments.with(at, { type: 'text', message: { ...last.message, content } })
