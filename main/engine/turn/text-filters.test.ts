@@ -25,6 +25,10 @@ const answers: { text: string; shown: string }[] = [
   { text: 'Hi <THINKING> on and on', shown: 'Hi <thinking>on and on</thinking>\n\n' },
   { text: 'The `<think>` tag, `</think>` and `<thinking>', shown: 'The `<think>` tag, `</think>` and `<thinking>' },
   { text: 'A<think>`b` `</think>` c</think>`d`', shown: 'A<thinking>`b` `</think>` c</thinking>\n\n`d`' },
+  {
+    text: 'So:\n```py\na.split("</think>")\n"<think>"\n```\nor `b("</think>")`<think>c</think>',
+    shown: 'So:\n```py\na.split("</think>")\n"<think>"\n```\nor `b("</think>")`<thinking>c</thinking>\n\n',
+  },
   { text: `A<tool_call>${call}</tool_call>B<Tool_Use a="1">x</tool_use>C`, shown: 'ABC' },
   { text: `A<|tool|>search({})<|>B<|start|>assistant<|channel|>commentary to=x{}<|call|>C`, shown: 'ABC' },
   { text: `A<tool_call>${call}`, shown: 'A' },

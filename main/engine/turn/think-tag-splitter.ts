@@ -1,8 +1,9 @@
 /** Tells what a model thinks between think tags from what it says, while its answer streams. */
+import { OpenCode } from '../../model-text/open-code.ts'
 
 /** Between backticks, a tag is only mentioned. The second of them may still be to come. */
 const TAG = /`<\/?think(?:ing)?>`|(?<!`(?=<\/?think(?:ing)?>$))<(?<end>\/?)think(?:ing)?>/i
-const UNFINISHED_TAG = /`?<\/?(?:t(?:h(?:i(?:n(?:k(?:i(?:n(?:g)?)?)?)?)?)?)?)?$|`(?:<\/?think(?:ing)?>)?$/i
+const UNFINISHED_TAG = /`*<\/?(?:t(?:h(?:i(?:n(?:k(?:i(?:n(?:g)?)?)?)?)?)?)?)?$|`+(?:<\/?think(?:ing)?>)?$/i
 
 export type SplitText = { kind: 'visible' | 'thinking'; text: string }
 
@@ -11,6 +12,7 @@ export class ThinkTagSplitter {
   #held = ''
   #isThinking = false
   #thought = ''
+  readonly #code = new OpenCode()
 
   /** A thought comes out whole, at its closing tag. */
   split(text: string): SplitText[] {
@@ -23,11 +25,12 @@ export class ThinkTagSplitter {
       this.#take(rest.slice(0, isMentioned ? end : tag.index), pieces)
       rest = rest.slice(end)
       if (isMentioned) continue
-      if (tag.groups?.['end'])
+      if (!this.#isThinking && this.#code.isOpen) this.#take(text, pieces)
+      else if (tag.groups?.['end'])
         this.#endThought(pieces) // a closing tag without an opening one just disappears
       else this.#isThinking = true
     }
-    this.#held = UNFINISHED_TAG.exec(rest.slice(-'`</thinking>'.length))?.[0] ?? ''
+    this.#held = UNFINISHED_TAG.exec(rest.slice(-'```</thinking>'.length))?.[0] ?? ''
     this.#take(rest.slice(0, rest.length - this.#held.length), pieces)
     return pieces
   }
@@ -43,7 +46,10 @@ export class ThinkTagSplitter {
 
   #take(text: string, pieces: SplitText[]) {
     if (this.#isThinking) this.#thought += text
-    else if (text) pieces.push({ kind: 'visible', text })
+    else if (text) {
+      this.#code.follow(text)
+      pieces.push({ kind: 'visible', text })
+    }
   }
 
   #endThought(pieces: SplitText[]) {
