@@ -100,10 +100,15 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
   const late = await call('spawn_agent', { ...wanted, parentAgentId: 'ada' })
   assert.match(late.summary, /\n- Reports to: Ada\n/)
   const externalContext = { connector: 'telegram', accountId: 'default', threadKey: '7' } as const
-  const fromPhone = await call('spawn_agent', { ...wanted, name: 'Eve' }, { ...turn, externalContext })
+  assert.match((await call('spawn_agent', { ...wanted, wakeOnAgents: ['Zoe'] })).error, /^Agent "Zoe" not found/)
+  const follower = { ...wanted, name: 'Eve', wakeOnAgents: ['the Ada agent'] }
+  const fromPhone = await call('spawn_agent', follower, { ...turn, externalContext })
   clock.now += 300_001
   assert.match((await confirm(late.planId)).error, /already expired/)
-  assert.partialDeepStrictEqual(await confirm(fromPhone.planId), { ok: true, name: 'Eve' })
+  const eve = await confirm(fromPhone.planId)
+  assert.partialDeepStrictEqual(eve, { ok: true, name: 'Eve' })
+  const [trigger] = office.manager.getAgentConfig(eve.agentId)!.triggers
+  assert.deepEqual(trigger?.config, { upstreamAgentIds: [made[0].agentId] })
   assert.match(
     (await call('spawn_agent', { name: 'X', role: 'x', schedule: 'sometimes' })).errors[0],
     /not a valid cron/,

@@ -29,12 +29,11 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
       return { ok: false, errors, instruction }
     }
     const { plan } = answer
-    const { wakeOnAgents } = args
     const spawn = {
       plan,
       plannedIn: signal,
       workingDirectory: readWorkingDirectory(args),
-      ...(Array.isArray(wakeOnAgents) && { wakeOnAgents: wakeOnAgents.map(String).filter((entry) => entry.trim()) }),
+      wakeOnAgents: findUpstreamAgents(args['wakeOnAgents']),
     }
     const ttlMs = externalContext ? PENDING_SPAWN_OUTSIDE_TTL_MS : PENDING_SPAWN_TTL_MS
     const planId = spawnPlans.add(spawn, ttlMs)
@@ -51,6 +50,16 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
       expiresInSeconds: ttlMs / 1_000,
       instruction,
     }
+  }
+
+  /** An agent that waited for one that nobody knows would never run. */
+  const findUpstreamAgents = (given: unknown): string[] => {
+    const references = (Array.isArray(given) ? given : []).map(String).filter((reference) => reference.trim())
+    return references.map((reference) => {
+      const id = kit.lookup.findByIdOrName(reference)?.id ?? kit.lookup.resolveAgentId({ agent_name: reference })
+      if (!id) throw new Error(`Agent "${reference}" not found. Call list_agents to see valid names.`)
+      return id
+    })
   }
 
   return {
