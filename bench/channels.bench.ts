@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { reportRules } from '../main/agents/report-rules.ts'
 import { ChannelStore, createChannelDatabase } from '../main/channels/index.ts'
 import type { DatabaseFile } from '../main/database-file.ts'
 import type { AuthorKind } from '../window-bridge/channels.ts'
@@ -14,7 +15,7 @@ export async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-bench-'))
   const file = createChannelDatabase({ locate: () => join(folder, 'channels.db'), log: console.error })
   const ignored = { onMembershipChanged() {}, onChannelCreated() {}, onChannelUpdated() {}, onChannelDeleted() {} }
-  const store = new ChannelStore({ file, ...ignored, now: Date.now })
+  const store = new ChannelStore({ file, ...ignored, getPublicRules: () => reportRules(), now: Date.now })
   const createChannel = (name: string, messages: number, authorKind: AuthorKind) => {
     const { id } = store.createChannel({ name, createdBy: 'user' })
     const insert = file.open().prepare(`

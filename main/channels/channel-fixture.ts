@@ -1,8 +1,10 @@
 /** The stores of one account in a folder of its own, for tests. */
+
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { reportRules } from '../agents/report-rules.ts'
 import { createChannelDatabase } from './channel-database.ts'
 import { ChannelStore } from './channel-store.ts'
 import { DeliberationStore } from './deliberation-store.ts'
@@ -27,6 +29,7 @@ export function createChannelStores(t: TestContext) {
     onChannelCreated: () => {},
     onChannelUpdated: () => {},
     onChannelDeleted: (channelId) => void channelFolders.removeFolder(channelId),
+    getPublicRules: (_agentId, userTexts) => reportRules(undefined, ...userTexts),
     now,
   })
   const deliberationStore = new DeliberationStore({ file, now })

@@ -153,6 +153,7 @@ test('what an agent writes keeps its form, but for sentences about the inner wor
   assert.equal(channelStore.editMessage(id, 'The daemon is down.').body, "I can't share internal routing details.")
   assert.equal(post('user', report).body, report)
   assert.equal(channelStore.getMessage(id)!.body, "I can't share internal routing details.")
+  assert.equal(post('agent', report).body, report) // now that the user has written of it
 })
 
 test('messages whose channel or question a damaged file has lost are found again', (t) => {

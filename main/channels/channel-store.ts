@@ -18,7 +18,7 @@ import {
   type NewChannelMessage,
   USER_MEMBER_ID,
 } from '../../window-bridge/channels.ts'
-import { publicTextRules, sanitizePublicAssistantText } from '../../window-bridge/public-text.ts'
+import { type PublicTextRules, sanitizePublicAssistantText } from '../../window-bridge/public-text.ts'
 import type { DatabaseFile } from '../database-file.ts'
 
 const CHANNEL = `channels.id, name, topic, icon, created_at AS createdAt, created_by AS createdBy, org_id AS orgId,
@@ -28,6 +28,9 @@ const MESSAGE = `id, channel_id AS channelId, author_kind AS authorKind, author_
   created_at AS createdAt, parent_message_id AS parentMessageId, edited_at AS editedAt`
 const REACTION = `channel_reactions.id, message_id AS messageId, channel_reactions.author_kind AS authorKind,
   channel_reactions.author_id AS authorId, emoji, channel_reactions.created_at AS createdAt`
+
+/** Among so many of the latest messages those of the user tell what a channel is about. */
+const MAX_SUBJECT_MESSAGES = 200
 
 export type MembershipChange = 'added' | 'removed'
 
@@ -40,6 +43,8 @@ type Dependencies = {
   onChannelCreated: (channel: Channel) => void
   onChannelUpdated: (channel: Channel) => void
   onChannelDeleted: (channelId: string) => void
+  /** Which words of an agent are public, where the user has written all that. */
+  getPublicRules: (agentId: string, userTexts: string[]) => PublicTextRules
   now: () => number
 }
 
@@ -233,7 +238,7 @@ export class ChannelStore {
         channelId,
         authorKind,
         authorId,
-        body: authorKind === 'agent' ? publicReply(body) : body,
+        body: authorKind === 'agent' ? this.#publicReply(channelId, authorId, body) : body,
         createdAt: findNextTime(db, channelId, this.#dependencies.now()),
         parentMessageId,
         editedAt: null,
@@ -244,6 +249,13 @@ export class ChannelStore {
       ).run(message.id, channelId, authorKind, authorId, message.body, message.createdAt, parentMessageId)
       return message
     })
+  }
+
+  /** What agents write keeps the inner workings of the app to itself. */
+  #publicReply(channelId: string, agentId: string, text: string): string {
+    const latest = this.listMessages(channelId, { limit: MAX_SUBJECT_MESSAGES, newestFirst: true })
+    const userTexts = latest.filter(({ authorKind }) => authorKind === 'user').map(({ body }) => body)
+    return sanitizePublicAssistantText(text, this.#dependencies.getPublicRules(agentId, userTexts))
   }
 
   getMessage(messageId: string): ChannelMessage | null {
@@ -292,7 +304,7 @@ export class ChannelStore {
     if (!message) throw new Error(`message not found: ${messageId}`)
     const edited = {
       ...message,
-      body: message.authorKind === 'agent' ? publicReply(body) : body,
+      body: message.authorKind === 'agent' ? this.#publicReply(message.channelId, message.authorId, body) : body,
       editedAt: this.#dependencies.now(),
     }
     this.#change((db) =>
@@ -424,11 +436,4 @@ export class ChannelStore {
 function findNextTime(db: DatabaseSync, channelId: string, now: number): number {
   const latest = db.prepare('SELECT max(created_at) AS time FROM channel_messages WHERE channel_id = ?').get(channelId)
   return Math.max(now, Number(latest?.['time'] ?? 0) + 1)
-}
-
-const NOTHING_ASKED = publicTextRules('')
-
-/** What agents write keeps the inner workings of the app to itself. */
-function publicReply(text: string): string {
-  return sanitizePublicAssistantText(text, NOTHING_ASKED)
 }

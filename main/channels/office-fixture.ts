@@ -1,6 +1,8 @@
 /** A channel with the user and stand-in agents, on the real stores, under the clock of the test. */
+
 import type { ChannelMessage } from '../../window-bridge/channels.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import { reportRules } from '../agents/report-rules.ts'
 import type { CompletionRequest } from '../providers/completions/completion-request.ts'
 import { createAgentsInChannels } from '../services/agents-in-channels.ts'
 import { AgentActiveTaskStore } from './active-task-store.ts'
@@ -57,6 +59,7 @@ export function openOffice({
     onChannelCreated: () => {},
     onChannelUpdated: () => {},
     onChannelDeleted: () => {},
+    getPublicRules: (_agentId, userTexts) => reportRules(undefined, ...userTexts),
     now,
   })
   const deliberationStore = new DeliberationStore({ file, now })

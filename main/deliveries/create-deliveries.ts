@@ -1,6 +1,7 @@
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { reportRules } from '../agents/report-rules.ts'
 import type { OrgPositions } from '../organisation/org-positions.ts'
 import { DeliveryAttachments } from './attachments/delivery-attachments.ts'
 import { DeliveryComposer } from './attachments/delivery-composer.ts'
@@ -12,7 +13,6 @@ import {
   formatDeliveryThread,
 } from './delivery-texts.ts'
 import { OutputRouting } from './output-routing.ts'
-import { reportRules } from './report-rules.ts'
 import { ReviewChain } from './review-chain.ts'
 import { ReviewRouting, type TellActivity } from './review-routing.ts'
 import { listThreadWithForwarded } from './thread-history.ts'

@@ -4,6 +4,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { reportRules } from '../agents/report-rules.ts'
 import { DeliveryStore } from './delivery-store.ts'
 import {
   cleanThreadReply,
@@ -11,7 +12,6 @@ import {
   formatDeliveryThread,
   sanitizeDeliveryContent,
 } from './delivery-texts.ts'
-import { reportRules } from './report-rules.ts'
 
 let folder: string
 let now: number

@@ -1,6 +1,8 @@
 /** Where the user and the agents talk, and what reaches Tarvio from outside channels. */
+
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { reportRules } from '../agents/report-rules.ts'
 import { ExternalChannelWatcher } from '../app/external-channel-watcher.ts'
 import type { Frame } from '../app/frame.ts'
 import {
@@ -67,6 +69,7 @@ export function createChannelServices(dependencies: Dependencies) {
       void channelFolders.removeFolder(channelId)
       broadcastToWindows('channel:deleted', { channelId })
     },
+    getPublicRules: (agentId, userTexts) => reportRules(getAgentConfig(agentId), ...userTexts),
     now,
   })
   const deliberationStore = new DeliberationStore({ file: channelDatabase, now })

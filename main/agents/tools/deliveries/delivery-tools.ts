@@ -1,7 +1,7 @@
 /** Agents hand in their finished work, and those who sit above them judge it. */
 import { cleanDeliverySummary } from '../../../deliveries/delivery-texts.ts'
 import type { OutputRouting } from '../../../deliveries/output-routing.ts'
-import { reportRules } from '../../../deliveries/report-rules.ts'
+import { reportRules } from '../../report-rules.ts'
 import type { DeliveryDecision } from '../../runtime/run/reviews.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'

@@ -1,6 +1,6 @@
 import { type PublicTextRules, projectTextRules, publicTextRules, subjectsOf } from '../../window-bridge/public-text.ts'
 import { isText } from '../../window-bridge/shapes.ts'
-import type { AgentConfig } from '../agents/agent-config.ts'
+import type { AgentConfig } from './agent-config.ts'
 
 type Assigned = Pick<AgentConfig, 'name' | 'role' | 'goal' | 'promptToFollow' | 'workspace'>
 
