@@ -12,6 +12,7 @@ import { forgetHired } from './messaging/sub-agents.ts'
 import type { UserInbox } from './messaging/user-inbox.ts'
 import type { UserMessages } from './messaging/user-messages.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
+import { comesOnce } from './pipeline/run-rules.ts'
 import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
 import { loadAgents } from './record/load-agents.ts'
@@ -288,7 +289,8 @@ export class AgentLifecycle {
           config.status = 'idle'
           agent.save()
         }
-        if (this.#ownsRuns) pipeline.blockQueuedRuns(agent, SHUTDOWN)
+        // A file or an order that is waiting would never be seen to: who has sent it does not come again.
+        if (this.#ownsRuns) pipeline.blockQueuedRuns(agent, SHUTDOWN, comesOnce)
         agent.close()
         localCliRuns.abort(config.id)
         agent.runtime?.close()

@@ -569,7 +569,7 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
   )
 })
 
-test('a new file that comes when the budget is spent waits for the next day', async (t) => {
+test('a new file that comes when the budget is spent waits for the next day, also when the app is quit by then', async (t) => {
   const office = createTestManager(t, () => ({ output: 'ok', tokensUsed: 1 }))
   const lastResetDate = new Date().toISOString().slice(0, 10)
   office.store({ id: 'ann', budget: { ...createBudget(0, 9), tokensUsedToday: 9, lastResetDate } })
@@ -584,8 +584,10 @@ test('a new file that comes when the budget is spent waits for the next day', as
   manager.resumeQueues()
   await nextTurn()
   assert.equal(office.runs.length, 0)
-  manager.getAgentConfig('ann')!.budget.lastResetDate = '2025-01-01'
-  manager.resumeQueues()
+  manager.shutdown()
+  const restarted = await office.restart()
+  restarted.getAgentConfig('ann')!.budget.lastResetDate = '2025-01-01'
+  restarted.resumeQueues()
   while (office.runs.length < 2) await nextTurn()
   assert.deepEqual(
     office.runs.map(({ task }) => task),

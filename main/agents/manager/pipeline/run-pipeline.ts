@@ -104,11 +104,11 @@ export class RunPipeline {
     return this.waitsForModels && adapterType === 'openai_inprocess'
   }
 
-  /** Runs that still wait are not done, and say why. Answers how many there were. */
-  blockQueuedRuns(agent: LoadedAgent, reason: string): number {
-    if (!agent.hasRuns) return 0
+  /** Runs that still wait are not done, and say why. */
+  blockQueuedRuns(agent: LoadedAgent, reason: string, mayWait?: (job: RunJob) => boolean): void {
+    if (!agent.hasRuns) return
     const { config, queue, runState, ledger } = agent
-    const blocked = queue.markQueuedBlocked(reason)
+    const blocked = queue.markQueuedBlocked(reason, mayWait)
     const last = blocked.at(-1)
     if (last) runState.markBlocked(last.id, last.source, queue.getQueuedCount(), reason)
     else runState.syncQueueDepth(queue.getQueuedCount())
@@ -119,7 +119,6 @@ export class RunPipeline {
       void this.ensureReviewed(agent, job, null)
       this.#waiters.resolveJobWaiters(config.id, job.id, { ...result, wasStopped: true, isReason: true })
     }
-    return blocked.length
   }
 
   /** If the run was a review, somebody has to decide: the reviewer or, when it was not done, the user. */

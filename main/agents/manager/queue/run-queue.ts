@@ -141,13 +141,14 @@ export class RunQueue {
     })
   }
 
-  /** Answers the jobs that it has blocked. */
-  markQueuedBlocked(reason: string, at = this.#now()): RunJob[] {
-    const blocked = this.#jobs.filter(({ status }) => status === 'queued')
+  /** Answers the jobs that it has blocked: all that wait, but for those that `mayWait` longer. */
+  markQueuedBlocked(reason: string, mayWait: (job: RunJob) => boolean = () => false): RunJob[] {
+    const blocked = this.#jobs.filter((job) => job.status === 'queued' && !mayWait(job))
     if (blocked.length === 0) return []
+    const finishedAt = this.#now()
     for (const job of blocked) {
       const result = { output: reason, tokensUsed: 0 }
-      Object.assign(job, { status: 'blocked', finishedAt: at, error: reason, result })
+      Object.assign(job, { status: 'blocked', finishedAt, error: reason, result })
       this.#texts.delete(job)
     }
     this.#save()
