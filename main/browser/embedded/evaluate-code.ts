@@ -8,7 +8,7 @@ const NETWORK_CALLS = ['fetch(', 'XMLHttpRequest', 'navigator.sendBeacon', 'post
 /** So Chromium says it. It can't rule it out for all that only reads. */
 const MAY_CHANGE = /^EvalError: Possible side-effect/
 const ONLY_READS =
-  'scripts may only read via eb_eval — use eb_click, eb_type, eb_press or eb_scroll. var, async, closest, matches and console.log count as changes, too'
+  'scripts may only read via eb_eval — use eb_click, eb_type, eb_press or eb_scroll. var, async, declared functions, closest, matches and console.log count as changes, too'
 /** What such a function answers may run code later, when nothing watches it any more. It could wait for nothing here anyway. */
 const ASYNC = /\basync\b/
 
