@@ -104,12 +104,19 @@ export class BrowserTab {
   static adopt(id: string, page: AgentPage, opener: BrowserTab, begin: (url: string) => void): BrowserTab {
     const tab = new BrowserTab(id, page, opener.#events)
     tab.opener = opener
-    const off = tab.on('Network.requestWillBeSent', ({ request }) => {
-      off()
-      tab.#wantedUrl = request.url
-      tab.isLoading = true
-      begin(request.url)
-    })
+    const follow = (url: string) => {
+      for (const off of offs) off()
+      tab.#wantedUrl = url
+      begin(url)
+    }
+    const offs = [
+      tab.on('Network.requestWillBeSent', ({ frameId, type, request }) => {
+        if (type !== 'Document' || (tab.#mainFrameId && frameId !== tab.#mainFrameId)) return
+        tab.isLoading = true
+        follow(request.url)
+      }),
+      tab.on('Page.documentOpened', () => follow('about:blank')), // the opener writes the page itself, such as a receipt
+    ]
     tab.#prepare().catch(() => {}) // it was closed at once
     return tab
   }

@@ -23,6 +23,7 @@ const PAGES: Record<string, string> = {
   '/account': `<title>Account</title><button onclick="window.open('/consent', 'consent', 'width=500,height=600')">Sign in</button>
     <button onclick="window.open('/consent')">Sign in by a tab</button>
     <button onclick="const later = window.open(''); setTimeout(() => { later.location = '/consent' }, 100)">Sign in later</button>
+    <button onclick="const own = window.open(''); fetch('/consent').then(async (page) => own.document.write(await page.text()))">Sign in here</button>
     <button onclick="window.open('').setInterval('if (!opener.location.href.includes(&quot;/account&quot;)) location = &quot;/consent&quot;', 50)">Sign in too late</button>
     <script>onmessage = ({ data }) => { document.title = data }</script>`,
   '/consent': `<title>Consent</title><button onclick="opener.postMessage('signed in', '*'); window.close()">Allow</button>`,
@@ -497,7 +498,7 @@ test('what opens a tab is told, as the agent goes on there', async () => {
 
 test('a window for a sign-in is a tab like others, and tells the page that has opened it', async () => {
   await act('new_tab', { url: `${site}/account` })
-  for (const way of ['Sign in', 'Sign in by a tab', 'Sign in later']) {
+  for (const way of ['Sign in', 'Sign in by a tab', 'Sign in later', 'Sign in here']) {
     await open('/account')
     await act('click', await indexOf(way))
     while ((await readState()).title !== 'Consent') await wait(10)
