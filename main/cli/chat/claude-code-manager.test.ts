@@ -163,6 +163,16 @@ test('a session that has asked for a while can work unasked again, also after it
   assert.match(read('arguments'), /^--allow-dangerously-skip-permissions$/m, 'it would refuse that mode')
 })
 
+test('a conversation that began with questions goes on without them', async (t) => {
+  const { begin, send, ends, read } = await openTab(t, { permissionMode: 'ask' })
+  send('Read the code')
+  await until(() => ends().length)
+  await begin({ permissionMode: 'bypass' })
+  send('Go on')
+  await until(() => ends().length === 2)
+  assert.match(read('arguments'), /^--resume\ns\n[\s\S]*^bypassPermissions$/m)
+})
+
 test('after a Stop the same conversation goes on, unless the tab begins anew', async (t) => {
   const { begin, send, ends, read, claudeCodeManager } = await openTab(t)
   const ask = async () => {

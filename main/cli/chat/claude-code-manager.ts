@@ -137,8 +137,8 @@ export class ClaudeCodeManager implements CliSessions {
         : `perm changed ${current.permissionMode} → ${permissionMode}`
       log(`${change}, destroying stale Claude Code session for tab=${tabId}`)
     }
-    const interrupted = this.#interrupted.get(tabId)
-    const { conversation, known } = (interrupted?.folder === folder && interrupted) || {}
+    const earlier = lives ? current : this.#interrupted.get(tabId)
+    const { conversation, known } = (earlier?.folder === folder && earlier) || {}
     this.endSession(tabId)
 
     const tab: Tab = {
