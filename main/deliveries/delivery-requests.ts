@@ -6,6 +6,7 @@ import { isText } from '../../window-bridge/shapes.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
+import { DEFAULT_LIMIT } from './delivery-store.ts'
 import { reviewDeliveryAndDispatch } from './review-and-dispatch.ts'
 
 const WHOLE_INBOX = 5_000
@@ -32,9 +33,11 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
   answer('dori:list-deliveries', (filter) => {
     const given = Object.entries(filter ?? {}).filter(([, value]) => value !== null)
     const orgId = filter?.orgId ?? tarvioEngine.getActiveOrgIdHint() ?? undefined
+    // What is not shown takes no place in the list: mail that the user keeps would go as soon as enough has come after it.
     return store
-      .list({ ...Object.fromEntries(given), orgId })
-      .filter(isInInbox)
+      .list({ ...Object.fromEntries(given), orgId, limit: WHOLE_INBOX })
+      .filter((record) => isInInbox(record) && !(filter?.archived === false && isPutAway(record)))
+      .slice(0, filter?.limit ?? DEFAULT_LIMIT)
       .map(withNameOfToday)
   })
   answer('dori:delivery-list-thread', (threadId) =>
@@ -90,6 +93,9 @@ const isThreadId = (value: unknown) => isText(value) && value.trim() !== ''
 
 /** What still waits for a reviewer, or was rejected, is none of the user's mail. */
 const isInInbox = ({ reviewState }: DeliveryRecord) => reviewState === undefined || reviewState === 'approved'
+
+/** What the user has written stands among the sent ones all the same. */
+const isPutAway = ({ userDismissed, sender }: DeliveryRecord) => userDismissed && sender !== 'user'
 
 function decide(
   decision: 'approve' | 'reject' | 'pass_through',

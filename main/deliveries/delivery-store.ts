@@ -12,7 +12,7 @@ import { writeFileAtomically } from '../files/write-file-atomically.ts'
 import { splitDeliveryTitle } from './delivery-texts.ts'
 
 const MAX_RECORDS = 5_000
-const DEFAULT_LIMIT = 500
+export const DEFAULT_LIMIT = 500
 const REWRITE_RETRY_MS = 30_000
 const LINE_BREAK = 0x0a
 

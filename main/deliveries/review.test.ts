@@ -141,6 +141,11 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   assert.equal(countShown(), 2)
   await answers.get('dori:delete-delivery')!(waiting.id)
   assert.equal(countShown(), 1)
+
+  const mail = { agentId: worker.id, agentName: 'Worker', content: REPORT }
+  const kept = deliveryStore.append({ ...mail, timestamp: 1 })
+  deliveryStore.userDismiss(deliveryStore.append(mail).id)
+  assert.partialDeepStrictEqual(answers.get('dori:list-deliveries')!({ archived: false, limit: 1 }), [{ id: kept.id }])
 })
 
 test('the user hears of it when a review fails, is stopped before it begins, or is lost in a crash', async (t) => {
