@@ -445,9 +445,14 @@ test('a call that the model writes as text runs unseen, and an ordinary JSON ans
   const shown = eventsOfType('text_chunk').map(({ text }) => text)
   assert.deepEqual(shown.slice(1), ['Wait. ', 'Found.'])
 
-  const answer = '```json\n{"name":"left-pad","version":"1.0.0"}\n```'
-  outside.on(MODEL, strict(chat([answer])))
-  assert.deepEqual(await engine.sendMessage(ask('Write me a package.json')), { result: answer })
+  const examples = ['{"name":"left-pad","version":"1.0.0"}', '<tool_call>{"name":"get_weather"}</tool_call>']
+  for (const example of examples) {
+    const answer = `\`\`\`json\n${example}\n\`\`\``
+    outside.on(MODEL, strict(chat([answer])))
+    assert.deepEqual(await engine.sendMessage(ask('Write me a package.json, or how models call tools')), {
+      result: answer,
+    })
+  }
   assert.equal(asked.length, 1)
 })
 

@@ -1,4 +1,5 @@
 /** Finds the tool calls that a model has written into its answer, and what is left of the answer without them. */
+import { OpenCode } from './open-code.ts'
 import {
   parseTextToolCalls,
   stripToolCallSpans,
@@ -36,9 +37,14 @@ function findCalls(text: string, answer: Pick<Answer, 'isOffered' | 'isQuoted'>)
   const { calls, dialect } = parseTextToolCalls(text)
   if (!dialect) return { calls, dialect }
   const isOrdinary = ORDINARY_DIALECTS.includes(dialect)
+  const code = new OpenCode()
+  let read = 0
   const accepted = calls.filter(({ name, start, end }) => {
     const written = text.slice(start, end).replace(FENCE_LINE, '')
-    return (!isOrdinary || answer.isOffered(name)) && !answer.isQuoted(written)
+    code.follow(text.slice(read, start))
+    read = end
+    const mayBeExample = isOrdinary || code.isOpen
+    return (!mayBeExample || answer.isOffered(name)) && !answer.isQuoted(written)
   })
   if (accepted.length > 0) return { calls: accepted, dialect }
   return findCalls(blankOut(text, calls), answer) // there may be calls of another dialect behind them

@@ -9,7 +9,7 @@ function show(pieces: string[]) {
   const round = new ModelRound({
     emit: (event) => event.type === 'text_chunk' && shown.push(event.text),
     log: () => {},
-    isOffered: () => false,
+    isOffered: (name) => name === 'search',
     isQuoted: (text) => text.includes('quoted'),
   })
   for (const content of pieces) round.take({ choices: [{ delta: { content } }] } as ChatCompletionChunk)
@@ -38,6 +38,11 @@ const answers: { text: string; shown: string }[] = [
   },
   { text: 'In `<control_screen>`', shown: 'In `<control_screen>`' },
   { text: 'A<tool_call>```json\n{}\n```</tool_call>B', shown: 'AB' },
+  {
+    text: 'A\n```xml\n<tool_call>{"name":"fly"}</tool_call>\n```',
+    shown: 'A\n```xml\n<tool_call>{"name":"fly"}</tool_call>\n```',
+  },
+  { text: `A\n\`\`\`xml\n<tool_call>${call}</tool_call>\n\`\`\`B`, shown: 'A\n```xml\n\n```B' },
   { text: 'A<tool_call>quoted</tool_call>B', shown: 'A<tool_call>quoted</tool_call>B' },
   { text: 'if (a < b) <tool_', shown: 'if (a < b) <tool_' },
   { text: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>', shown: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>' },

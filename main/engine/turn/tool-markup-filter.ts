@@ -1,4 +1,6 @@
 /** Hides tool calls that a model writes as markup in its answer, while the answer streams. */
+import { OpenCode } from '../../model-text/open-code.ts'
+import { parseTextToolCalls } from '../../model-text/text-tool-calls.ts'
 
 const MAX_TAG_LENGTH = 500
 const TAGS = 'tool_call|tool_use|function_calls|control_screen|control_browser|control_computer'
@@ -14,8 +16,11 @@ const OPENING = new RegExp(
 const SINGLE_BACKTICK = /^`[^`]/
 const MAX_ENDING_LENGTH = '</control_computer>'.length
 
-/** `isQuoted` tells of a call whether the model only repeats it, as part of a text that the user asked for. */
-type Dependencies = { isQuoted: (call: string) => boolean }
+type Dependencies = {
+  /** Whether the model only repeats a call, as part of a text that the user asked for. */
+  isQuoted: (call: string) => boolean
+  isOffered: (toolName: string) => boolean
+}
 
 export class ToolMarkupFilter {
   readonly #dependencies: Dependencies
@@ -25,6 +30,8 @@ export class ToolMarkupFilter {
   #ending: RegExp | null = null
   /** The markup in which the text stands, as far as it has been read. */
   #hidden = ''
+  /** Of what is shown. */
+  readonly #code = new OpenCode()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -35,6 +42,10 @@ export class ToolMarkupFilter {
     let rest = this.#held + text
     this.#held = ''
     let shown = ''
+    const show = (piece: string) => {
+      shown += piece
+      this.#code.follow(piece)
+    }
     while (rest) {
       if (this.#ending) {
         const ending = this.#ending.exec(rest)
@@ -45,14 +56,14 @@ export class ToolMarkupFilter {
           this.#held = rest
           break
         }
-        if (this.#dependencies.isQuoted(this.#hidden)) shown += this.#hidden
+        if (this.#isOnlyText(this.#hidden)) show(this.#hidden)
         this.#ending = null
         continue
       }
 
       const opening = OPENING.exec(rest)
       const visible = opening ? opening.index : rest.length - heldBackLength(rest)
-      shown += rest.slice(0, visible)
+      show(rest.slice(0, visible))
       rest = rest.slice(visible)
       const isComplete = opening && (!opening[1] || opening[2])
       const behind = opening ? rest.slice(opening[0].length, opening[0].length + 2) : ''
@@ -66,11 +77,18 @@ export class ToolMarkupFilter {
         this.#hidden = opening[0]
         rest = rest.slice(opening[0].length)
       } else {
-        shown += rest[0]
+        show(rest[0]!)
         rest = rest.slice(1)
       }
     }
     return shown
+  }
+
+  /** Many models put a call into a code block, but one of a tool that is not there is an example. */
+  #isOnlyText(call: string): boolean {
+    const { isQuoted, isOffered } = this.#dependencies
+    if (isQuoted(call)) return true
+    return this.#code.isOpen && !parseTextToolCalls(call).calls.some(({ name }) => isOffered(name))
   }
 
   /** At the end of the answer: shows what was held back; a call that never ended stays hidden. */
