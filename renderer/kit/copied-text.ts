@@ -28,7 +28,7 @@ function readRange(range: Range): { text: string; html: string } {
   const within = common instanceof Element ? common : common.parentElement!
   const formula = within.closest(FORMULA)
   if (formula) range.selectNode(formula)
-  const around = formula?.parentElement ?? within
+  const around = formula?.parentElement ?? (within.matches('tr, tbody, thead') ? within.closest('table')! : within)
   const copied = around.cloneNode() as HTMLElement
   copied.append(range.cloneContents())
   for (const icon of copied.querySelectorAll<HTMLElement>(ICON_OF_LINK)) {
@@ -57,13 +57,24 @@ function readCopy(copied: HTMLElement) {
 
   const elements = [copied, ...copied.querySelectorAll<HTMLElement>('*')]
   const withBlanks = elements.filter((element) => getComputedStyle(element).whiteSpace.startsWith('pre'))
+  const isPartOfBlock = !isInline(copied) && !copied.matches('pre') && [...copied.children].every(isInline)
   for (const element of elements) {
     const address = element.matches('.kit-link') && element.title
     for (const { name } of [...element.attributes]) if (OF_THE_PAGE.test(name)) element.removeAttribute(name)
     if (address) element.replaceWith(linkTo(address, [...element.childNodes]))
   }
   for (const element of withBlanks) element.style.whiteSpace = 'pre-wrap'
-  return { text, html: copied.outerHTML }
+  return { text, html: isPartOfBlock ? asWords(copied).outerHTML : copied.outerHTML }
+}
+
+const isInline = (element: Element) => getComputedStyle(element).display.startsWith('inline')
+
+/** In the middle of another text, a word in its paragraph would become a paragraph there. */
+function asWords({ childNodes, style }: HTMLElement): HTMLElement {
+  const words = document.createElement('span')
+  words.style.whiteSpace = style.whiteSpace
+  words.append(...childNodes)
+  return words
 }
 
 /** What the browser would leave out by itself, such as the numbers of lines. Within it, there may be a text again. */

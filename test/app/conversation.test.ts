@@ -64,7 +64,7 @@ test('an answer is readable while it is written, and all of it is there again af
   assert.equal(text, '$x^2$ is a square of b.md')
   assert.match(
     html!,
-    /<math.*<\/math><\/span> is <a href="https:\/\/example.com\/square">a square<\/a> of <a href="https:\/\/example.com\/b">b.md<\/a>/,
+    /^<span><span><math.*<\/math><\/span> is <a href="https:\/\/example.com\/square">a square<\/a> of <a href="https:\/\/example.com\/b">b.md<\/a>/,
   )
 
   outside.on(MODEL, chat(['It all began'], { end: 'hang' }))
