@@ -12,7 +12,7 @@ import { forgetHired } from './messaging/sub-agents.ts'
 import type { UserInbox } from './messaging/user-inbox.ts'
 import type { UserMessages } from './messaging/user-messages.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
-import { comesOnce } from './pipeline/run-rules.ts'
+import { outlivesApp } from './pipeline/run-rules.ts'
 import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
 import { loadAgents } from './record/load-agents.ts'
@@ -289,8 +289,7 @@ export class AgentLifecycle {
           config.status = 'idle'
           agent.save()
         }
-        // A file or an order that is waiting would never be seen to: who has sent it does not come again.
-        if (this.#ownsRuns) pipeline.blockQueuedRuns(agent, SHUTDOWN, comesOnce)
+        if (this.#ownsRuns) pipeline.blockQueuedRuns(agent, SHUTDOWN, outlivesApp)
         agent.close()
         localCliRuns.abort(config.id)
         agent.runtime?.close()

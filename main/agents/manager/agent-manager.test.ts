@@ -289,6 +289,7 @@ test('an account that is left gets nothing of the next one, and its run starts a
   await manager.loadAll()
   manager.executeAgent('ann', 'first')
   const queued = manager.executeAgent('ann', 'second')
+  void manager.executeAgent('ann', 'decide', { source: 'review_request' })
   await settled(() => office.runs.length === 1)
   manager.unloadForProfileSwitch()
   assert.equal((await queued).output, 'Application shutdown interrupted the run.')
@@ -304,11 +305,16 @@ test('an account that is left gets nothing of the next one, and its run starts a
   account.folder = left
   assert.deepEqual(
     office.read('ann', 'run-queue.json').jobs.map(({ status }: { status: string }) => status),
-    ['running', 'blocked'],
+    ['running', 'blocked', 'queued'],
   )
   await manager.reloadForCurrentProfile()
   await settled(() => office.runs.length === 2)
-  assert.equal(office.runs[1]?.task, 'first')
+  finish({ output: 'ok' })
+  await settled(() => office.runs.length === 3)
+  assert.deepEqual(
+    office.runs.slice(1).map(({ task }) => task),
+    ['first', 'decide'],
+  )
 })
 
 test('an answer that was there when the app ended is delivered at the next start, and not worked out again', async (t) => {

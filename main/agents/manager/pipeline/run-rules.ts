@@ -67,6 +67,11 @@ export function comesOnce({ source }: RunJobOptions): boolean {
   return source === 'file_watch' || source === 'webhook' || source === 'a2a'
 }
 
+/** Whether the run waits for the next start of the app. Nobody brings such work again; a delivery would stay with its reviewer. */
+export function outlivesApp(options: RunJobOptions): boolean {
+  return comesOnce(options) || options.source === 'review_request'
+}
+
 /**
  * Whether the wakes that agents send each other pass this one by. A request to review reaches it all the same; work that was
  * sent back to a paused author waits, or the two would quarrel on at the user's cost.
