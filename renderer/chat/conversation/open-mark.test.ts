@@ -20,6 +20,7 @@ const lines = {
   '* 2*3 = 6': '* 2*3 = 6',
   'Use **two** `': 'Use **two** ',
   'Use `a **b': 'Use `a **b`',
+  '- **`a.t': '- **`a.t`**',
   'See [the': 'See the',
   'See **[the guide](https://exa': 'See **the guide**',
   'See ![A chart](/tmp/a': 'See ',
@@ -28,6 +29,10 @@ const lines = {
   '- [ ': '- ',
   '- [x] **Done**': '- [x] **Done**',
   '- One\n  - ': '- One\n',
+  'Two.\n\n*': 'Two.\n\n',
+  'So:\n| a | b': 'So:\n',
+  'So:\n\n| a | b |\n|---|-': 'So:\n\n',
+  '| a | b |\n|---|---|\n| c': '| a | b |\n|---|---|\n| c',
   '**Open\n\nin [a': '**Open\n\nin a',
   '```js\na[**b': '```js\na[**b',
 }

@@ -14,28 +14,33 @@ export function withoutOpenMark(text: string): string {
 const FENCES = /^[ \t>]*(?:`{3}|~{3})/gm
 const OPEN_LINK = /(!?)(?<!\\)\[([^[\]]*)(?:\](?:\([^()\s]*)?)?$/
 const OPEN_ITALICS = /(?<![\w*\\])(\*[^\s*][^*`]*?)\s*$/
-/** The mark of a point that has no words yet would make a heading of the line above it. */
-const EMPTY_POINT = /^[ \t>]*[-=]{1,2}[ \t]*$/
+/** The mark of a point that has no words yet would make a heading of the line above it, or end its sentence. */
+const EMPTY_POINT = /^[ \t>]*[-=*]{1,2}[ \t]*$/
+/** Until the line below them is complete, the heads of a table's columns are a text with bars. */
+const OPEN_TABLE = /(?<=^|\n[ \t]*\n|(?:^|\n)[^|\n].*\n)\|(?:[ \t].*)?(?:\n[ \t|:-]*)?$/
 /** In brackets, these number a source or tick a task. */
 const NO_LABEL = /^[\dx\s]*$/i
 
-/** Bold words, code and links look as they will from their first letter on: their marks flashed up until the last one came. */
+/** Bold words, code, links and tables look as they will from the first on: their marks flashed up until the last one came. */
 export function closeLastLine(text: string): string {
   if ((text.match(FENCES)?.length ?? 0) % 2) return text // in a block of code
-  const start = text.lastIndexOf('\n') + 1
-  return text.slice(0, start) + closeLine(text.slice(start))
+  const drawn = text.replace(OPEN_TABLE, '')
+  const start = drawn.lastIndexOf('\n') + 1
+  return drawn.slice(0, start) + closeLine(drawn.slice(start))
 }
 
 function closeLine(written: string): string {
   if (EMPTY_POINT.test(written)) return ''
-  if (count(written, '`') % 2) return written.endsWith('`') ? written.slice(0, -1) : `${written}\``
+  if (count(written, '`') % 2) return closeBold(written.endsWith('`') ? written.slice(0, -1) : `${written}\``)
   const line = written.replace(OPEN_LINK, (link, isPicture: string, label: string) => {
     if (isPicture) return ''
     if (NO_LABEL.test(label)) return link.endsWith(']') ? link : ''
     return label
   })
-  return ['**', '~~'].reduce(closeMark, line.replace(/(?<=\s)\*$/, '').replace(OPEN_ITALICS, '$1*'))
+  return closeBold(line.replace(/(?<=\s)\*$/, '').replace(OPEN_ITALICS, '$1*'))
 }
+
+const closeBold = (line: string) => ['**', '~~'].reduce(closeMark, line)
 
 function closeMark(line: string, mark: string): string {
   if (count(line.replace(/`[^`]*`/g, ''), mark) % 2 === 0) return line
