@@ -43,6 +43,7 @@ const answers: { text: string; shown: string }[] = [
     shown: 'A\n```xml\n<tool_call>{"name":"fly"}</tool_call>\n```',
   },
   { text: `A\n\`\`\`xml\n<tool_call>${call}</tool_call>\n\`\`\`B`, shown: 'A\n```xml\n\n```B' },
+  { text: 'It begins so:\n```\n<tool_call>\n```\nThen', shown: 'It begins so:\n```\n<tool_call>\n```\nThen' },
   { text: 'A<tool_call>quoted</tool_call>B', shown: 'A<tool_call>quoted</tool_call>B' },
   { text: 'if (a < b) <tool_', shown: 'if (a < b) <tool_' },
   { text: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>', shown: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>' },

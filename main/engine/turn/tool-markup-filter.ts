@@ -14,6 +14,8 @@ const OPENING = new RegExp(
 )
 /** Behind a tag that the answer only mentions. Three of them begin a code block, which may be a call's content. */
 const SINGLE_BACKTICK = /^`[^`]/
+/** A call does not go on behind the code block in which it began. */
+const END_OF_CODE = '\n```'
 const MAX_ENDING_LENGTH = '</control_computer>'.length
 
 type Dependencies = {
@@ -56,7 +58,7 @@ export class ToolMarkupFilter {
           this.#held = rest
           break
         }
-        if (this.#isOnlyText(this.#hidden)) show(this.#hidden)
+        if (ending[0] === END_OF_CODE || this.#isOnlyText(this.#hidden)) show(this.#hidden)
         this.#ending = null
         continue
       }
@@ -73,7 +75,7 @@ export class ToolMarkupFilter {
         break
       }
       if (isComplete && !SINGLE_BACKTICK.test(behind)) {
-        this.#ending = endingOf(opening)
+        this.#ending = endingOf(opening, this.#code.isOpen)
         this.#hidden = opening[0]
         rest = rest.slice(opening[0].length)
       } else {
@@ -100,8 +102,8 @@ export class ToolMarkupFilter {
   }
 }
 
-function endingOf([marker, tag]: RegExpExecArray): RegExp {
-  if (tag) return new RegExp(`</${tag}>`, 'i')
+function endingOf([marker, tag]: RegExpExecArray, isInCode: boolean): RegExp {
+  if (tag) return new RegExp(isInCode ? `</${tag}>|${END_OF_CODE}` : `</${tag}>`, 'i')
   return marker === '<|tool|>' ? /<\|>/ : /<\|call\|>/
 }
 
