@@ -195,7 +195,7 @@ export class LocalCliRuns {
 
   async #complete(run: Run, result: LocalAdapterResult, wasStopped: boolean): Promise<AgentRunResult> {
     const { agentManager, agentDeliveries, outputVerification, log } = this.#dependencies
-    const { agent, cli, options, prompt, span } = run
+    const { agent, cli, task, options, span } = run
     const { config } = agent
     const isChat = isUserChat(options)
     const tokensUsed = result.usage ? result.usage.inputTokens + result.usage.outputTokens : 0
@@ -220,7 +220,7 @@ export class LocalCliRuns {
     if (!wasStopped && result.success) agent.queue.noteAnswer({ output: result.output, tokensUsed, activityIcons })
     // What went wrong is no result for anybody but the user who waits for it.
     if (!wasStopped && (result.success || isChat)) {
-      await agentDeliveries.routeCompletedAgentOutput(config, prompt.text, result.output, options, activityIcons)
+      await agentDeliveries.routeCompletedAgentOutput(config, task, result.output, options, activityIcons)
       // Meanwhile the agent may have been deleted, or its account left.
       if (!agent.isClosed) agentManager.dreams.maybeDream(agent, span)
       if (config.verificationPrompt && result.output) {
