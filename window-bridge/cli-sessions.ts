@@ -1,7 +1,9 @@
 /**
  * Chat tabs that a coding CLI of this computer serves. Starting gives the tab its session, or keeps the live one; sending
  * answers at once, and the run reports in the tab's events. The digest tells a fresh session what was said before; it is
- * empty when nothing was. Each CLI takes its arguments in an order of its own.
+ * empty when nothing was. `prompts` name what the user has asked of all that, and last the message that follows, empty where the
+ * user has not written it: a session that lives on knows by them what is news to it. Each CLI takes its arguments in an order of
+ * its own.
  */
 import type { NormalizedEvent } from './chat.ts'
 
@@ -18,13 +20,26 @@ export type CliSessionRequests = {
     digest: string,
     model: string,
     permissionMode: string,
+    prompts?: string[],
   ) => CliStartReply
   /** The two sends that answer a boolean tell whether the prompt was sent. */
   'dori:claude-code-send': (prompt: string, tabId: string) => boolean
-  'dori:codex-start': (tabId: string, digest: string, workingDirectory: string, model?: string) => { success: true }
+  'dori:codex-start': (
+    tabId: string,
+    digest: string,
+    workingDirectory: string,
+    model?: string,
+    prompts?: string[],
+  ) => { success: true }
   /** `images` are paths. */
   'dori:codex-send': (prompt: string, tabId: string, options?: { images: string[] }) => CodexSendReply
-  'dori:gemini-start': (tabId: string, model: string, digest: string, workingDirectory: string) => { success: true }
+  'dori:gemini-start': (
+    tabId: string,
+    model: string,
+    digest: string,
+    workingDirectory: string,
+    prompts?: string[],
+  ) => { success: true }
   /** `files` are paths of what goes with the prompt. */
   'dori:gemini-send': (prompt: string, tabId: string, options?: { permissionMode: string; files?: string[] }) => boolean
   /** Claude Code over a model of Ollama: one session for all tabs, which goes to the tab that started last. */

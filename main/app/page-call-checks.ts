@@ -303,13 +303,13 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:respond-permission': [isPermissionAnswer],
 
   // Coding CLIs
-  'dori:claude-code-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:claude-code-start': [isText, ...OPTIONAL_TEXTS, optional(listOf(isText))],
   'dori:claude-code-send': [isText, isText],
   'dori:claude-code-stop': [isText],
-  'dori:codex-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:codex-start': [isText, ...OPTIONAL_TEXTS.slice(1), optional(listOf(isText))],
   'dori:codex-send': [isText, isText, optional(recordOf<{ images: string[] }>({ images: listOf(isText) }))],
   'dori:codex-stop': [isText],
-  'dori:gemini-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:gemini-start': [isText, ...OPTIONAL_TEXTS.slice(1), optional(listOf(isText))],
   'dori:gemini-send': [isText, isText, optional(recordOf<{ files?: string[] }>({ files: orAbsent(listOf(isText)) }))],
   'dori:gemini-stop': [isText],
   'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS],

@@ -152,6 +152,9 @@ export function sentFiles({ attachments = [] }: TabMessage): TabAttachment[] {
   return attachments.filter((file): file is TabAttachment => file.type === 'image' || file.type === 'file')
 }
 
+/** By this, the main process knows a prompt and its version. */
+export const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
+
 export function isBusy({ status }: Pick<SessionTab, 'status'>): boolean {
   return status === 'connecting' || status === 'running'
 }

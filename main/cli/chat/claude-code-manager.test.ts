@@ -126,10 +126,11 @@ test('an approval that comes before the turn of its plan has ended waits for tha
 
 test('a live session takes over another model, and hears what others have said in the tab', async (t) => {
   const { begin, send, ends, lines } = await openTab(t)
+  await begin({ prompts: ['1'] })
   send('First')
   await until(() => ends().length)
   const digest = 'User: First\n\nAssistant: Done.\n\nUser: Second\n\nAssistant: Said another.'
-  assert.deepEqual(await begin({ model: 'haiku', digest }), { sessionId: 'reuse' })
+  assert.deepEqual(await begin({ model: 'haiku', digest, prompts: ['1', '2', '3'] }), { sessionId: 'reuse' })
   send('Third')
   await until(() => ends().length === 2)
   assert.partialDeepStrictEqual(lines()[1], { request: { subtype: 'set_model', model: 'haiku' } })

@@ -45,6 +45,8 @@ export type ClaudeStart = {
   folder?: string
   /** What was said in the tab so far. */
   digest?: string
+  /** Those in it, and the one that follows. */
+  prompts?: string[]
   model?: string
   permissionMode?: string
 }
@@ -72,6 +74,7 @@ type Tab = {
   mayStopAsking: boolean
   model: string | undefined
   digest: string
+  prompts: string[]
   known: KnownConversation
   /** Answers why the session could not begin. */
   started: Promise<string | undefined>
@@ -108,7 +111,7 @@ export class ClaudeCodeManager implements CliSessions {
 
   /** Answers "reuse" when the tab's session goes on. It may take a message as soon as this has answered. */
   async startSession(start: ClaudeStart): Promise<{ sessionId: string } | { error: string }> {
-    const { tabId, digest = '', model } = start
+    const { tabId, digest = '', prompts = [], model } = start
     const { log } = this.#dependencies
     const folder = resolveFolder(start.folder, this.#dependencies.homeFolder)
     const permissionMode = PERMISSION_MODES[start.permissionMode || 'bypass'] ?? start.permissionMode!
@@ -120,7 +123,7 @@ export class ClaudeCodeManager implements CliSessions {
     if (lives && current.folder === folder && mayWorkSo) {
       const error = await current.started
       if (error) return { error }
-      Object.assign(current, { digest, permissionMode })
+      Object.assign(current, { digest, prompts, permissionMode })
       if (model && model !== current.model) current.session?.setModel(model)
       current.model = model || current.model
       if (current.hasOldTools && current.session?.mayEnd) {
@@ -148,7 +151,8 @@ export class ClaudeCodeManager implements CliSessions {
       mayStopAsking: this.#workingModes.get(tabId) === 'bypassPermissions',
       model,
       digest,
-      known: (conversation && known) || new KnownConversation(digest),
+      prompts,
+      known: (conversation && known) || new KnownConversation(prompts),
       started: Promise.resolve(undefined),
       liveMode: permissionMode,
       recentTasks: [],
@@ -237,7 +241,7 @@ export class ClaudeCodeManager implements CliSessions {
     if (isApproval) tab.liveMode = 'plan' // which Claude Code may have begun by itself
     this.#workIn(tab, isApproval ? (this.#workingModes.get(tabId) ?? 'default') : tab.permissionMode)
     const isFromPage = !isApproval && options.memoryInput === undefined
-    const news = isFromPage ? priorConversation(tab.known.takeNews(tab.digest)) : ''
+    const news = isFromPage ? priorConversation(tab.known.takeNews(tab.digest, tab.prompts)) : ''
     tab.exchange = new Exchange(this.#dependencies, { ...options, tabId, prompt })
     const message = this.#dependencies.context
       .build(text, tab.recentTasks)
@@ -334,7 +338,10 @@ export class ClaudeCodeManager implements CliSessions {
     const { exchange } = tab
     // Until it has said something, it has perhaps kept nothing of the conversation.
     if (event.type !== 'session_init') tab.conversation = tab.session?.conversation ?? tab.conversation
-    if (event.type === 'error') log(`Session error: ${event.message}`)
+    if (event.type === 'error') {
+      log(`Session error: ${event.message}`)
+      tab.known.forgetLatest()
+    }
     if (event.type === 'session_init') {
       this.#logScreenControl(event.tools)
       if (!exchange) pushToOverlay('tarvio:tab-status-change', tabId, 'running') // so that it can be stopped

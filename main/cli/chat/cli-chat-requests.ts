@@ -35,11 +35,11 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     return userFacts.getUserMemoryCliPrefix() + prompt
   }
 
-  answer('dori:claude-code-start', (tabId, folder, digest, model, permissionMode) => {
+  answer('dori:claude-code-start', (tabId, folder, digest, model, permissionMode, prompts) => {
     logMain(
       `IPC CLAUDE_CODE_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'} perm=${permissionMode || 'default'}`,
     )
-    return claudeCodeManager.startSession({ tabId, folder, digest, model, permissionMode })
+    return claudeCodeManager.startSession({ tabId, folder, digest, model, permissionMode, prompts })
   })
   answer('dori:claude-code-send', (prompt, tabId) => {
     logMain(`IPC CLAUDE_CODE_SEND: tab=${tabId}`)
@@ -50,9 +50,9 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     claudeCodeManager.endSession(tabId)
   })
 
-  answer('dori:codex-start', (tabId, digest, folder, model) => {
+  answer('dori:codex-start', (tabId, digest, folder, model, prompts) => {
     logMain(`IPC CODEX_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
-    return codexManager.startSession(tabId, { digest, folder, model })
+    return codexManager.startSession(tabId, { digest, prompts, folder, model })
   })
   answer('dori:codex-send', (prompt, tabId, { images = [] } = {}) => {
     logMain(`IPC CODEX_SEND: tab=${tabId}${images.length ? ` images=${images.length}` : ''}`)
@@ -63,9 +63,9 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     codexManager.endSession(tabId)
   })
 
-  answer('dori:gemini-start', (tabId, model, digest, folder) => {
+  answer('dori:gemini-start', (tabId, model, digest, folder, prompts) => {
     logMain(`IPC GEMINI_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
-    return geminiManager.startSession(tabId, { digest, folder, ...(model && { model }) })
+    return geminiManager.startSession(tabId, { digest, prompts, folder, ...(model && { model }) })
   })
   answer('dori:gemini-send', async (prompt, tabId, { files = [] } = {}) => {
     logMain(`IPC GEMINI_SEND: tab=${tabId}`)

@@ -2,46 +2,67 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { KnownConversation } from './known-conversation.ts'
 
-const digest = (...messages: string[]) => messages.join('\n\n')
-const own = ['User: Go on', 'Assistant: I did.\n\nAll of it.', '[Tool: Bash → ok]', 'Assistant: Done.']
-const others = ['User: Go on', 'Assistant: The other did.']
-const many = Array.from({ length: 40 }, (_, at) => `User: Question ${at}`)
+/** Each prompt with its answers, as the pages tell them: `one` is the earlier wording or answer of `one/1`. */
+const digestOf = (ids: string[]) =>
+  ids.map((id) => `User: ${id}\n\n[Tool: Bash → ok]\n\nAssistant: to ${id}`).join('\n\n')
+const many = Array.from({ length: 20 }, (_, at) => `${at}`)
 
-const conversations = [
-  { rule: 'its own answers are no news', before: [], now: own, news: [] },
-  { rule: 'what another model said since is', before: [], now: [...own, ...others], news: others },
-  {
-    rule: 'also when the oldest messages have dropped out',
-    before: many.slice(0, 30),
-    now: [...many.slice(6, 30), ...own, ...others],
-    news: others,
+type Told = { shown: string[]; asked?: string; news: string[]; hasGoneBack?: true }
+const conversations: Record<string, { before: string[]; told: Told[] }> = {
+  'its own answers are no news, and what another model said since is': {
+    before: ['one'],
+    told: [
+      { shown: ['one'], asked: 'two', news: [] },
+      { shown: ['one', 'two'], asked: 'three', news: [] },
+      { shown: ['one', 'two', 'three', 'four', 'five'], asked: 'six', news: ['four', 'five'] },
+    ],
   },
-  {
-    rule: 'a conversation that it does not know is told whole',
-    before: others,
-    now: many.slice(0, 3),
-    news: many.slice(0, 3),
+  'one that has not been asked yet hears of all that was said since it began': {
+    before: ['one'],
+    told: [{ shown: ['one', 'two'], asked: 'three', news: ['two'] }],
   },
-]
-for (const { rule, before, now, news } of conversations) {
+  'it hears when the user has gone back, and to where': {
+    before: [],
+    told: [
+      { shown: [], asked: 'one', news: [] },
+      { shown: [], asked: 'one/1', news: [], hasGoneBack: true },
+      { shown: ['one'], asked: 'two', news: ['one'], hasGoneBack: true },
+      { shown: ['one', 'two'], asked: 'three', news: [] },
+    ],
+  },
+  'also when it began with an answer that the user has had replaced': {
+    before: ['one'],
+    told: [{ shown: [], asked: 'one/1', news: [], hasGoneBack: true }],
+  },
+  'a plan is always told with all that led to it': {
+    before: ['one'],
+    told: [
+      { shown: ['one'], news: ['one'] },
+      { shown: ['one'], asked: 'two', news: [] },
+    ],
+  },
+}
+for (const [rule, { before, told }] of Object.entries(conversations)) {
   test(`a session that lives on: ${rule}`, () => {
-    const known = new KnownConversation(digest(...before))
-    assert.equal(known.takeNews(digest(...before)), '')
-    assert.equal(known.takeNews(digest(...now)), digest(...news))
+    const known = new KnownConversation([...before, ''])
+    for (const { shown, asked = '', news, hasGoneBack = false } of told) {
+      const text = known.takeNews(digestOf(shown), [...shown, asked])
+      assert.equal(text.startsWith('The user has gone back'), hasGoneBack)
+      assert.ok(text.endsWith(digestOf(news)))
+      if (!hasGoneBack) assert.equal(text, digestOf(news))
+    }
   })
 }
 
-test('a session that has not been asked yet hears of all that was said since it began', () => {
-  const known = new KnownConversation(digest(...own))
-  assert.equal(known.takeNews(digest(...own, ...others)), digest(...others))
+test('a session hears what another model has answered to a prompt that it failed on itself', () => {
+  const known = new KnownConversation([''])
+  known.takeNews('', ['one'])
+  known.forgetLatest()
+  assert.equal(known.takeNews(digestOf(['one']), ['one', 'two']), digestOf(['one']))
 })
 
-test('a session hears when the user has gone back, and to where', () => {
-  const known = new KnownConversation('')
-  assert.equal(known.takeNews(''), '')
-  assert.equal(known.takeNews(digest(...own)), '')
-  assert.match(known.takeNews(digest(...own)), /^The user has gone back [\s\S]*All of it\.[\s\S]*Assistant: Done\.$/) // tried again
-  assert.match(known.takeNews(''), /^The user has gone back .*\n\n\(It begins anew/)
-  assert.equal(known.takeNews(digest(...others)), '')
-  assert.match(known.takeNews(digest(own[0]!, 'Assistant: Another version.')), /Another version\.$/)
+test('a session knows what is news also where the oldest messages are told no more', () => {
+  const known = new KnownConversation([...many, ''])
+  const digest = digestOf([...many.slice(15), 'new']).replace('User: 15\n\n', '')
+  assert.equal(known.takeNews(digest, [...many, 'new', 'next']), digestOf(['new']))
 })

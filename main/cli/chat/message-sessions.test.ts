@@ -48,11 +48,14 @@ function openCodex(t: TestContext) {
 
 test('a conversation goes on in its thread, and hears once what was said elsewhere', async (t) => {
   const { codexManager, send, ends, args, read, notesOf } = openCodex(t)
-  codexManager.startSession('tab', { digest: 'User: Before', model: 'gpt-5.5' })
+  codexManager.startSession('tab', { digest: 'User: Before', prompts: ['0', '1'], model: 'gpt-5.5' })
   assert.deepEqual(await Promise.all([send('One'), send('Two')]), [true, { ok: false, reason: 'busy' }])
   await until(() => ends().length)
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole', sessionId: 'thread' }])
-  codexManager.startSession('tab', { digest: 'User: Before\n\nUser: One\n\nAssistant: Whole' })
+  codexManager.startSession('tab', {
+    digest: 'User: Before\n\nUser: One\n\nAssistant: Whole',
+    prompts: ['0', '1', '2'],
+  })
   await send('Three', { images: ['/a.png'] })
   await until(() => ends().length === 2)
   assert.deepEqual(args(0).slice(0, 5), [

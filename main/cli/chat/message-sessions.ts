@@ -24,6 +24,7 @@ type Dependencies = ExchangeDependencies & {
 type Tab = Omit<Conversation, 'digest' | 'news'> & {
   /** As the pages have told it for the next message. */
   digest?: string
+  prompts: string[]
   known: KnownConversation
   /** At work: the tab takes no other message. */
   run: MessageRun | null
@@ -46,11 +47,15 @@ export class MessageSessions implements InterruptibleCliSessions {
   // ---- the tabs
 
   /** What is not given stays as it was. */
-  startSession(tabId: string, given: { digest?: string; folder?: string; model?: string }): { success: true } {
+  startSession(
+    tabId: string,
+    given: { digest?: string; prompts?: string[]; folder?: string; model?: string },
+  ): { success: true } {
     const { homeFolder, log } = this.#dependencies
     const tab = this.#tabOf(tabId)
     if (!tab.run) tab.heard = null
     tab.digest = given.digest ?? tab.digest
+    tab.prompts = given.prompts ?? tab.prompts
     const folder = given.folder === undefined ? tab.folder : resolveFolder(given.folder, homeFolder)
     const model = given.model === undefined ? tab.model : given.model || undefined
     const isAnother = folder !== tab.folder || (this.#program.bindsModel && model !== tab.model)
@@ -134,8 +139,8 @@ export class MessageSessions implements InterruptibleCliSessions {
       return this.#refuse(tabId, path ? 'no_auth' : 'not_installed')
     }
     const { digest = '' } = tab
-    if (!tab.id) tab.known = new KnownConversation(digest)
-    const news = tab.digest === undefined ? '' : tab.known.takeNews(digest)
+    if (!tab.id) tab.known = new KnownConversation(tab.prompts)
+    const news = tab.digest === undefined ? '' : tab.known.takeNews(digest, tab.prompts)
     tab.digest = undefined
     run
       .answer(path, { ...tab, digest, news }, readSentPrompt(prompt), options)
@@ -150,7 +155,10 @@ export class MessageSessions implements InterruptibleCliSessions {
 
   #finish(tabId: string, tab: Tab, run: MessageRun, end: MessageEnd) {
     if (tab.run === run) tab.run = null
-    if (end.type === 'error') this.#dependencies.log(`run error: ${end.message}`)
+    if (end.type === 'error') {
+      this.#dependencies.log(`run error: ${end.message}`)
+      tab.known.forgetLatest()
+    }
     const trace = run.exchange.finish(end)
     if (trace) this.#tell(tabId, run, trace)
     this.#tell(tabId, run, end)
@@ -166,7 +174,8 @@ export class MessageSessions implements InterruptibleCliSessions {
     const tab = {
       id: null,
       folder: this.#dependencies.homeFolder,
-      known: new KnownConversation(''),
+      prompts: [],
+      known: new KnownConversation([]),
       run: null,
       heard: null,
     }

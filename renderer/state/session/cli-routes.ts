@@ -5,7 +5,7 @@ import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { SessionState } from '../session-store-types.ts'
-import type { SessionTab } from '../session-tab.ts'
+import { type SessionTab, type TabMessage, versionId } from '../session-tab.ts'
 
 /** `ollama` is Claude Code over a model of Ollama. */
 export type CliRoute = 'ollama' | 'claude' | 'codex' | 'gemini'
@@ -27,26 +27,30 @@ type CliModels = Pick<
 >
 
 export type CliSession = {
-  tab: Pick<SessionTab, 'id' | 'planMode'>
+  tab: Pick<SessionTab, 'id' | 'planMode' | 'messages'>
   folder: string
   /** What was said before; empty when nothing was. */
   digest: string
   models: CliModels
+  /** The user's message that follows, if any. */
+  asked?: TabMessage
 }
 
 /** Answers what is amiss, or undefined. A live session of the tab stays in use. */
 export async function startCli(
   tarvio: TarvioBridge,
   route: CliRoute,
-  { tab, folder, digest, models }: CliSession,
+  { tab, folder, digest, models, asked }: CliSession,
 ): Promise<string | undefined> {
   const permissionMode = tab.planMode === 'plan' ? 'plan' : models.claudeCodePermissions
+  const earlier = tab.messages.filter(({ role }) => role === 'user')
+  const prompts = [...earlier.map(versionId), asked ? versionId(asked) : '']
   const starts = {
     ollama: () =>
       tarvio.ollamaCodeStart(tab.id, folder, digest, 'bypassPermissions', models.preferredModel ?? undefined),
-    claude: () => tarvio.claudeCodeStart(tab.id, folder, digest, models.claudeCodeModel, permissionMode),
-    codex: () => tarvio.codexStart(tab.id, digest, folder, models.codexModel),
-    gemini: () => tarvio.geminiStart(tab.id, models.geminiModel, digest, folder),
+    claude: () => tarvio.claudeCodeStart(tab.id, folder, digest, models.claudeCodeModel, permissionMode, prompts),
+    codex: () => tarvio.codexStart(tab.id, digest, folder, models.codexModel, prompts),
+    gemini: () => tarvio.geminiStart(tab.id, models.geminiModel, digest, folder, prompts),
   }
   const reply = await starts[route]()
   return reply && 'error' in reply ? reply.error : undefined

@@ -7,7 +7,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { getModelContextWindow } from '../model-labels.ts'
 import type { SessionState } from '../session-store-types.ts'
-import { type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
+import { type SessionTab, sentFiles, type TabMessage, versionId } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, type SessionAccess } from './changes.ts'
 import { applyCliModeInstruction, type CliProblem, cliRouteOf, promptCli } from './cli-routes.ts'
@@ -126,7 +126,7 @@ export async function deliverPrompt(
       promptsOfClis: [...promptsOfClis, versionId(message)],
     }))
     const hasStarted = () => changeTab(access, before.id, () => ({ isCliStarting: false }))
-    return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt, hasStarted)
+    return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen, asked: message }, prompt, hasStarted)
   }
   const place = placeOf(message, before)
   changeTab(access, before.id, ({ promptsOfClis = [] }) => ({
@@ -151,9 +151,6 @@ export async function deliverPrompt(
   })
   return undefined
 }
-
-/** By this, the engine knows a prompt and its version. */
-export const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
 
 function placeOf(message: TabMessage, { messages, promptsOfClis = [] }: SessionTab): PromptPlace {
   const earlier = messages.filter(({ role }) => role === 'user').map(versionId)

@@ -45,7 +45,7 @@ export function createPlanDecision(
 
     // Another one carries it out, or its author, whose session has ended since.
     const session = {
-      tab: { id: tabId, planMode: 'execute' as const },
+      tab: { ...tab, planMode: 'execute' as const },
       folder: workingFolder(state, tab),
       digest: buildConversationContextDigest(tab.messages, plan),
       models: isApproved ? state : { ...state, claudeCodePermissions: 'bypass' },
