@@ -22,6 +22,10 @@ const outcomes = [
     args: { command: 'echo out; echo oh >&2; exit 3' },
     outcome: { success: false, output: 'out\n', error: 'oh\n', exitCode: 3 },
   },
+  {
+    args: { command: 'echo slow >&2; sleep 9', timeout: 0.2 },
+    outcome: { error: 'The program was stopped at its time limit of 0.2 s\nslow\n', exitCode: 1 },
+  },
   { args: { command: 'exit 3' }, outcome: { error: 'The command failed with exit code 3' } },
   {
     args: { command: 'echo $OPENAI_API_KEY$GITHUB_TOKEN$PLAIN' },

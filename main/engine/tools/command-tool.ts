@@ -34,12 +34,14 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
         const shown = cutWithNote(told, 5_000, '[... output truncated at 5000 chars]') || '(no output)'
         return { success: true, command, cwd, output: shown, exitCode }
       }
+      const told = [failure, errors].filter(Boolean).join('\n')
       return {
         success: false,
         command,
         cwd,
         output: markCut(output, 3_000),
-        error: markCut(errors, 2_000) || (failure ?? `The command failed with exit code ${exitCode}`),
+        // That it was stopped at its time limit is seen in nothing that it has printed.
+        error: markCut(told, 2_000) || `The command failed with exit code ${exitCode}`,
         exitCode: exitCode ?? 1,
       }
     },
