@@ -290,6 +290,7 @@ test('an account that is left gets nothing of the next one, and its run starts a
   manager.executeAgent('ann', 'first')
   const queued = manager.executeAgent('ann', 'second')
   void manager.executeAgent('ann', 'decide', { source: 'review_request' })
+  void manager.executeAgent('ann', 'How many?', { source: 'agent_message', requestedBy: 'user' })
   await settled(() => office.runs.length === 1)
   manager.unloadForProfileSwitch()
   assert.equal((await queued).output, 'Application shutdown interrupted the run.')
@@ -305,15 +306,17 @@ test('an account that is left gets nothing of the next one, and its run starts a
   account.folder = left
   assert.deepEqual(
     office.read('ann', 'run-queue.json').jobs.map(({ status }: { status: string }) => status),
-    ['running', 'blocked', 'queued'],
+    ['running', 'blocked', 'queued', 'queued'],
   )
   await manager.reloadForCurrentProfile()
   await settled(() => office.runs.length === 2)
   finish({ output: 'ok' })
   await settled(() => office.runs.length === 3)
+  finish({ output: 'ok' })
+  await settled(() => office.runs.length === 4)
   assert.deepEqual(
     office.runs.slice(1).map(({ task }) => task),
-    ['first', 'decide'],
+    ['first', 'decide', 'How many?'],
   )
 })
 

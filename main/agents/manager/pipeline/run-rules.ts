@@ -1,7 +1,7 @@
 /** How a run is treated, by who asked for it. */
 import { createHash } from 'node:crypto'
 import type { AgentStatus } from '../../agent-config.ts'
-import type { RunSource } from '../../runtime/run-source.ts'
+import { isUserChatEvent, type RunSource } from '../../runtime/run-source.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 
 /** `attempts`: how often a run is started when it fails for a reason that may pass. */
@@ -67,9 +67,13 @@ export function comesOnce({ source }: RunJobOptions): boolean {
   return source === 'file_watch' || source === 'webhook' || source === 'a2a'
 }
 
-/** Whether the run waits for the next start of the app. Nobody brings such work again; a delivery would stay with its reviewer. */
+/**
+ * Whether the run waits for the next start of the app. Nobody brings such work again: a delivery would stay with its reviewer,
+ * and the user would take the answer to an earlier question for that to the last.
+ */
 export function outlivesApp(options: RunJobOptions): boolean {
-  return comesOnce(options) || options.source === 'review_request'
+  const { source = 'direct', requestedBy } = options
+  return comesOnce(options) || source === 'review_request' || isUserChatEvent(source, requestedBy)
 }
 
 /**
