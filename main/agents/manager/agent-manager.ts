@@ -291,7 +291,7 @@ export class AgentManager {
   }
 
   /** It works in the organisation of its maker, reports to nobody and begins when it is asked to. */
-  async createNewAgent(makerId: string, request: ColleagueRequest): Promise<{ id: string; name: string }> {
+  async createNewAgent(makerId: string, request: ColleagueRequest): Promise<AgentConfig> {
     const maker = this.agents.require(makerId).config
     const { name, role, goal, model, schedule, department, ...extras } = request
     const orgId = maker.orgId || DEFAULT_ORG_ID
@@ -304,7 +304,7 @@ export class AgentManager {
       spawnedByName: maker.name,
     })
     this.records.applyPostCreateExtras(made.id, extras)
-    return { id: made.id, name: made.name }
+    return made
   }
 
   /** What the user wrote to an agent in the thread of a delivery may be worth knowing later. */

@@ -132,6 +132,19 @@ export function normalizeAgentUpdates(
   return { ...patch, triggers: ids.length > 0 ? [...others, createCompletionTrigger(ids, now)] : others }
 }
 
+/** For whoever wants the agent to work after them: it would never begin, and nobody would know why. Empty when all are there. */
+export function noteMissingUpstreams(
+  wakeOnAgents: string[] | undefined,
+  { id, orgId }: Pick<AgentConfig, 'id' | 'orgId'>,
+  agents: LoadedAgents,
+): string {
+  const named = Array.isArray(wakeOnAgents) ? wakeOnAgents.filter((entry) => String(entry).trim()) : []
+  const missing = named.filter((entry) => resolveSameOrgAgentIds([entry], orgId, id, agents).length === 0)
+  if (missing.length === 0) return ''
+  const names = missing.map((name) => `"${name}"`).join(' and ')
+  return ` ${names} will not wake it: there is no other agent of that name in its organization.`
+}
+
 /** Each entry is an agent's id or its name. */
 function resolveSameOrgAgentIds(entries: unknown[], orgId: string, excludeId: string, agents: LoadedAgents): string[] {
   const others = [...agents]

@@ -12,7 +12,7 @@ test('an agent makes colleagues in its own organisation and changes them', async
 
   const made = make({ name: 'Max', department: 'marketing', wakeOnAgents: ['ann', 'Eve'], workingDirectory: ' /tmp ' })
   await office.decide(true)
-  assert.match(await made, /^Created agent "Max" \(max-\w+\)\.$/)
+  assert.match(await made, /^Created agent "Max" \(max-\w+\)\. "Eve" will not wake it: there is no other agent of that/)
   const max = find('Max')
   assert.partialDeepStrictEqual(max, {
     orgId: ann.orgId,

@@ -7,7 +7,7 @@ import { GENERAL_SECTION_ID, type Sections } from '../../../organisation/section
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import { noteOnUpdate, noteOtherModel } from '../../manager/record/loose-requests.ts'
-import type { AgentToolPatch } from '../../manager/record/update-agent.ts'
+import { type AgentToolPatch, noteMissingUpstreams } from '../../manager/record/update-agent.ts'
 import { resolveProjectFolder } from '../../project-folder.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
@@ -27,6 +27,8 @@ type Dependencies = {
 
 export function createWorkforceTools(dependencies: Dependencies) {
   const { agentManager, agentSections, sections, orgChartOperations } = dependencies
+  const noteMissing = ({ wakeOnAgents }: AgentToolPatch, agent: AgentConfig) =>
+    noteMissingUpstreams(wakeOnAgents, agent, agentManager.agents)
 
   return {
     create_agent: tellingFailures(async (params, setting) => {
@@ -35,8 +37,8 @@ export function createWorkforceTools(dependencies: Dependencies) {
       const request = { ...readPatch(params), name: textOf(params['name']), role: textOf(params['role']) }
       await requireFolder('create_agent', request, setting)
       const department = textOf(params['department'])
-      const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
-      return `Created agent "${name}" (${id}).${noteOtherModel(textOf(params['model']), agentManager.getAgentConfig(id))}`
+      const agent = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
+      return `Created agent "${agent.name}" (${agent.id}).${noteOtherModel(request.model, agent)}${noteMissing(request, agent)}`
     }),
 
     update_agent: tellingFailures(async (params, setting) => {
@@ -49,7 +51,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       await requireFolder('update_agent', { ...patch, name, workspace }, setting)
       const { records } = agentManager
       const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, patch), parts.agent.config)
-      const note = noteOnUpdate(patch, agentManager.agents.get(id))
+      const note = noteOnUpdate(patch, agentManager.agents.get(id)) + noteMissing(patch, found.agent)
       return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.${note}`
     }),
 

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import { createPlannedAgent } from '../../../agents/manager/record/loose-requests.ts'
 import type { AgentCreationPlan } from '../../../agents/manager/record/plan-agent-creation.ts'
+import { noteMissingUpstreams } from '../../../agents/manager/record/update-agent.ts'
 import type { ToolOutput } from '../../builtin-tool.ts'
 import type { AgentToolServices } from './agent-tool-kit.ts'
 
@@ -84,19 +85,15 @@ export class SpawnPlans {
         agentManager.records.applyPostCreateExtras(agentId, { wakeOnAgents, workingDirectory }),
       onFirstRunFailed: (_: object, error: unknown) => logError('spawn_agent first run', error),
     }
-    const { id, name, adapterType, model, schedule, goal, permissions } = await createPlannedAgent(
-      plan,
-      place,
-      maker,
-      agentManager,
-    )
+    const agent = await createPlannedAgent(plan, place, maker, agentManager)
+    const { id, name, adapterType, model, schedule, goal, permissions } = agent
     return {
       ...{ ok: true, success: true, agentId: id, name, adapterType, model },
       schedule: schedule ?? 'one-time',
       ...(goal && { goal }),
       department: place.departmentName,
       permissions,
-      message: `Created agent "${name}" in ${place.departmentName} and started its first run. Open the Agents dashboard to watch it work.`,
+      message: `Created agent "${name}" in ${place.departmentName} and started its first run. Open the Agents dashboard to watch it work.${noteMissingUpstreams(wakeOnAgents, agent, agentManager.agents)}`,
     }
   }
 
