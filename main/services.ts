@@ -98,6 +98,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     organisationMemories: memories.organisationMemories,
     channels: () => channels,
     chat: () => chat,
+    askCli: (prompt) => agents.verifierCli.ask(prompt),
     broadcastToWindows,
   })
   const connectors = createConnectorServices({ ...frame, broadcastToWindows })

@@ -64,9 +64,10 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     log,
   })
   const logAgents = (message: string) => frame.log('agents', message)
+  const verifierCli = new VerifierCli({ ...dependencies, homeFolder: homedir(), now, log: logAgents })
   const outputVerification = new OutputVerification({
     ...models,
-    verifierCli: new VerifierCli({ ...dependencies, homeFolder: homedir(), now, log: logAgents }),
+    verifierCli,
     log: logAgents,
   })
   const agentManager = new AgentManager({
@@ -88,6 +89,7 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     runsElsewhere: new RunsElsewhere({ ...dependencies, now }),
     sideBackends: new SideBackends(frame.shell.app.appFolder, log),
     outputVerification,
+    verifierCli,
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
     agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),

@@ -21,9 +21,10 @@ type Dependencies = Pick<ChartServices, 'channelSeeder' | 'organisationMemories'
   Pick<DeliverySurroundings, 'agentManager' | 'channels' | 'broadcastToWindows'> & {
     frame: Frame
     chat: () => Pick<ChatServices, 'tarvioEngine' | 'chatModels'>
+    askCli: (prompt: string) => Promise<string>
   }
 
-export function createOrganisationServices({ frame, chat, ...others }: Dependencies) {
+export function createOrganisationServices({ frame, chat, askCli, ...others }: Dependencies) {
   const { accounts, logMain } = frame
   const now = Date.now
   const organisation = createOrganisation({
@@ -46,7 +47,10 @@ export function createOrganisationServices({ frame, chat, ...others }: Dependenc
     ...others,
     ...deliveries,
     locateUserData: (...segments) => accounts.getAccountUserDataPath(...segments),
-    askModel: (prompt) => chat().chatModels.runOneShot(prompt),
+    async askModel(prompt) {
+      const { chatModels } = chat()
+      return chatModels.findFirstUsableApiModel() ? chatModels.runOneShot(prompt) : askCli(prompt)
+    },
     getActiveOrgId: () => chat().tarvioEngine.getActiveOrgIdHint(),
     now,
     log: logMain,
