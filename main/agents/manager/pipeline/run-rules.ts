@@ -69,11 +69,13 @@ export function comesOnce({ source }: RunJobOptions): boolean {
 
 /**
  * Whether the run waits for the next start of the app. Nobody brings such work again: a delivery would stay with its reviewer,
- * and the user would take the answer to an earlier question for that to the last.
+ * and what one agent has finished would never get to the next. The user would take the answer to an earlier question for that
+ * to the last.
  */
 export function outlivesApp(options: RunJobOptions): boolean {
   const { source = 'direct', requestedBy } = options
-  return comesOnce(options) || source === 'review_request' || isUserChatEvent(source, requestedBy)
+  const isHandedOn = source === 'review_request' || source === 'agent_completion'
+  return comesOnce(options) || isHandedOn || isUserChatEvent(source, requestedBy)
 }
 
 /**
