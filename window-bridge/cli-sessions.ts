@@ -49,6 +49,7 @@ export type CliSessionRequests = {
     digest: string,
     permissionMode: string,
     model?: string,
+    prompts?: string[],
   ) => CliStartReply
   'dori:ollama-code-send': (prompt: string, tabId: string) => boolean
   'dori:claude-code-stop': (tabId: string) => void

@@ -30,7 +30,7 @@ export function createLocalClisBridge({ request }: BridgeTransport) {
     codexStop: request('dori:codex-stop', 1),
     ollamaCheck: request('dori:ollama-check', 0),
     ollamaAuth: request('dori:ollama-auth', 0),
-    ollamaCodeStart: request('dori:ollama-code-start', 5),
+    ollamaCodeStart: request('dori:ollama-code-start', 6),
     ollamaCodeSend: request('dori:ollama-code-send', 2),
     ollamaCodeStop: request('dori:ollama-code-stop', 0),
   }

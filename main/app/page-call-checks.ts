@@ -312,7 +312,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:gemini-start': [isText, ...OPTIONAL_TEXTS.slice(1), optional(listOf(isText))],
   'dori:gemini-send': [isText, isText, optional(recordOf<{ files?: string[] }>({ files: orAbsent(listOf(isText)) }))],
   'dori:gemini-stop': [isText],
-  'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS, optional(listOf(isText))],
   'dori:ollama-code-send': [isText, isText],
   'dori:claude-daemon-send': [isText, ...OPTIONAL_TEXTS],
   'dori:codex-daemon-send': [isText, ...OPTIONAL_TEXTS],

@@ -76,10 +76,10 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     geminiManager.endSession(tabId)
   })
 
-  answer('dori:ollama-code-start', (tabId, folder, _digest, permissionMode, model) => {
+  answer('dori:ollama-code-start', (tabId, folder, digest, permissionMode, model, prompts) => {
     const chosen = `perm=${permissionMode || 'bypassPermissions'} model=${model || 'default'}`
     logMain(`IPC OLLAMA_CODE_START: tab=${tabId} cwd=${folder || '~'} ${chosen}`)
-    return ollamaClaudeBridge.start({ tabId, folder, permissionMode, model })
+    return ollamaClaudeBridge.start({ tabId, folder, digest, prompts, permissionMode, model })
   })
   answer('dori:ollama-code-send', (prompt, tabId) => {
     logMain(`IPC OLLAMA_CODE_SEND: tab=${tabId}`)

@@ -38,6 +38,27 @@ test('one tab at a time has the session, and the one that loses it in the middle
   assert.equal(ollamaClaudeBridge.hasRunningSession('third'), false, 'closed while it began')
 })
 
+test('another model, or the same after another tab, knows what was said in the tab', async (t) => {
+  const { ollamaClaudeBridge, read, ends } = openBridge(
+    t,
+    'while read -r line; do printf "%s\\n" "$line" >> $HOME/lines; echo \'{"type":"result","result":"Done."}\'; done',
+  )
+  const ask = async (text: string, model: string, digest: string, prompts: string[]) => {
+    const ended = ends('tab').length
+    await ollamaClaudeBridge.start({ tabId: 'tab', model, digest, prompts })
+    ollamaClaudeBridge.send(text, 'tab')
+    await until(() => ends('tab').length > ended)
+    return JSON.parse(read('lines').trim().split('\n').at(-1)!).message.content
+  }
+  assert.equal(await ask('One', 'qwen', '', ['1']), 'One')
+  const digest = 'User: One\n\nAssistant: Done.'
+  assert.equal(await ask('Two', 'qwen', digest, ['1', '2']), 'Two')
+  assert.match(
+    await ask('Three', 'gemma', digest, ['1', '3']),
+    /^<prior_conversation [^>]*>\nUser: One\n[\s\S]*\n\nThree$/,
+  )
+})
+
 test('a model that Ollama does not have ends the wait with what Ollama said', async (t) => {
   const { start, ends, ollamaClaudeBridge } = openBridge(
     t,

@@ -12,7 +12,9 @@ import { ClaudeTranslator } from '../output/claude-translator.ts'
 import { inParagraphs } from '../output/in-paragraphs.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
+import { priorConversation } from '../prompts/silent-context.ts'
 import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-session.ts'
+import { KnownConversation } from './known-conversation.ts'
 import { resolveFolder } from './resolve-folder.ts'
 import { TemplateTokenFilter } from './template-tokens.ts'
 
@@ -33,8 +35,24 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-type Start = { tabId: string; folder?: string; permissionMode?: string; model?: string }
-type Bridge = { tabId: string; model: string | undefined; session: ClaudeCodeSession }
+type Start = {
+  tabId: string
+  folder?: string
+  /** What was said in the tab so far. */
+  digest?: string
+  /** Those in it, and the one that follows. */
+  prompts?: string[]
+  permissionMode?: string
+  model?: string
+}
+type Bridge = {
+  tabId: string
+  model: string | undefined
+  session: ClaudeCodeSession
+  digest: string
+  prompts: string[]
+  known: KnownConversation
+}
 
 export class OllamaClaudeBridge {
   readonly #dependencies: Dependencies
@@ -47,7 +65,7 @@ export class OllamaClaudeBridge {
   }
 
   async start(start: Start): Promise<{ sessionId: string } | { error: string }> {
-    const { tabId, folder, permissionMode, model } = start
+    const { tabId, folder, digest = '', prompts = [], permissionMode, model } = start
     this.#starts.add(start)
     const isForeign = await isOllamaForeign()
     if (!this.#starts.delete(start)) return { error: DESTROYED } // the tab was stopped or closed meanwhile
@@ -57,16 +75,18 @@ export class OllamaClaudeBridge {
     }
     const current = this.#bridge
     if (current?.session.isAlive && current.tabId === tabId && current.model === (model || undefined)) {
+      Object.assign(current, { digest, prompts })
       this.#dependencies.log(`Reusing existing Ollama bridge for tab=${tabId}`)
       return { sessionId: 'reuse' }
     }
     this.#end()
     try {
-      const session = this.#createSession(tabId, {
+      const known = new KnownConversation([])
+      const session = this.#createSession(tabId, known, {
         folder: resolveFolder(folder, this.#dependencies.homeFolder),
         args: this.#argumentsFor(model || DEFAULT_MODEL, permissionMode || 'bypassPermissions'),
       })
-      this.#bridge = { tabId, model: model || undefined, session }
+      this.#bridge = { tabId, model: model || undefined, session, digest, prompts, known }
       void session.start() // whatever comes of it, the tab hears of it
       return { sessionId: randomBytes(16).toString('hex') }
     } catch (error) {
@@ -78,7 +98,9 @@ export class OllamaClaudeBridge {
   /** False, and nothing is sent, when the session is not the tab's: another one may have taken it since its start. */
   send(prompt: string, tabId: string): boolean {
     if (this.#bridge?.tabId !== tabId) return false
-    if (!this.#bridge.session.send(prompt)) this.#fail(tabId, 'Previous message still processing')
+    const { session, digest, prompts, known } = this.#bridge
+    if (session.isAnswering) this.#fail(tabId, 'Previous message still processing')
+    else session.send([priorConversation(known.takeNews(digest, prompts)), prompt].filter(Boolean).join('\n\n'))
     return true
   }
 
@@ -123,7 +145,11 @@ export class OllamaClaudeBridge {
     if (isAnswering) this.#fail(tabId, DESTROYED)
   }
 
-  #createSession(tabId: string, command: { folder: string; args: string[] }): ClaudeCodeSession {
+  #createSession(
+    tabId: string,
+    known: KnownConversation,
+    command: { folder: string; args: string[] },
+  ): ClaudeCodeSession {
     const { programs, cliProcesses, log } = this.#dependencies
     const program = programs.find('ollama')
     if (!program) throw new Error('Ollama binary not found. Install Ollama from https://ollama.com/download')
@@ -136,6 +162,7 @@ export class OllamaClaudeBridge {
       onEvent: (event) => {
         if (event.type === 'text_chunk') return void say(filter.add(event.text))
         say(filter.takeRest())
+        if (event.type === 'error') known.forgetLatest()
         this.#push(tabId, event)
       },
       onErrorLine: (line) => log(`[ollama-bridge] stderr: ${line}`),

@@ -47,7 +47,7 @@ export async function startCli(
   const prompts = [...earlier.map(versionId), asked ? versionId(asked) : '']
   const starts = {
     ollama: () =>
-      tarvio.ollamaCodeStart(tab.id, folder, digest, 'bypassPermissions', models.preferredModel ?? undefined),
+      tarvio.ollamaCodeStart(tab.id, folder, digest, 'bypassPermissions', models.preferredModel ?? undefined, prompts),
     claude: () => tarvio.claudeCodeStart(tab.id, folder, digest, models.claudeCodeModel, permissionMode, prompts),
     codex: () => tarvio.codexStart(tab.id, digest, folder, models.codexModel, prompts),
     gemini: () => tarvio.geminiStart(tab.id, models.geminiModel, digest, folder, prompts),
