@@ -25,16 +25,17 @@ export function ConversationView() {
   const isExpanded = useSessionStore((state) => state.isExpanded)
   useBrowserCards()
   if (!tab) return null
+  const isBegun = tab.messages.length > 0
   return (
     <>
-      {tab.messages.length > 0 ? (
+      {isBegun ? (
         <Conversation key={tab.id} tab={tab} />
       ) : (
         <div className="conversation-empty">
           <FirstModel />
         </div>
       )}
-      <MainChatBrowser isInSight={isExpanded} />
+      <MainChatBrowser isInSight={isExpanded} isHidden={!isBegun} />
     </>
   )
 }
