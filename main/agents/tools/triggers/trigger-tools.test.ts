@@ -46,7 +46,9 @@ test('an agent runs by its newest schedule, and by the one before when that is d
   assert.equal(config.schedule, daily)
   const refused = await call('manage_cron', { action: 'update', id: 'cron-7', schedule: '@daily' })
   assert.equal(refused, 'Error: Invalid cron expression: "@daily"')
-  assert.equal(await call('manage_cron', { action: 'update', id: 'x' }), 'Error: Trigger x not found')
+  for (const action of ['update', 'delete']) {
+    assert.equal(await call('manage_cron', { action, id: 'x' }), 'Error: Trigger x not found')
+  }
   assert.equal(config.schedule, daily)
   assert.equal(changes, 4)
   await call('manage_cron', { action: 'update', id: 'cron-7', schedule: hourly, task: 'Water the roses' })

@@ -106,7 +106,7 @@ function updateSchedule(id: string, { schedule, task }: { schedule: string; task
   const { config, hooks } = parts.agent
   if (!id) return toolErrorResult('id is required for update')
   const trigger = schedulesOf(config).find((one) => one.id === id)
-  if (!trigger) return toolErrorResult(`Trigger ${id} not found`)
+  if (!trigger) return refuseId(id)
   if (schedule) {
     if (!parseCronExpression(schedule)) return refuseExpression(schedule)
     trigger.config = { ...trigger.config, expression: schedule }
@@ -120,7 +120,7 @@ function updateSchedule(id: string, { schedule, task }: { schedule: string; task
 function deleteSchedule(id: string, { parts }: ToolSetting) {
   const { config, hooks } = parts.agent
   if (!id) return toolErrorResult('id is required for delete')
-  removeTrigger(id, config)
+  if (!removeTrigger(id, config)) return refuseId(id)
   if (schedulesOf(config).length === 0) endSchedule(config)
   hooks.onTriggersChanged()
   return `Cron ${id} deleted.`
@@ -177,7 +177,7 @@ function noteOnTrigger(type: string, path: string, agentId: string): string {
 function deleteTrigger(id: string, { parts }: ToolSetting) {
   const { config, hooks } = parts.agent
   if (!id) return toolErrorResult('id is required for delete')
-  removeTrigger(id, config)
+  if (!removeTrigger(id, config)) return refuseId(id)
   hooks.onTriggersChanged()
   return `Trigger ${id} deleted.`
 }
@@ -196,16 +196,25 @@ function addTrigger(type: AgentTrigger['type'], config: Record<string, unknown>,
   return id
 }
 
-/** When the agent ran by it, it goes on by the newest schedule that is left. */
-function removeTrigger(id: string, config: AgentConfig): void {
+/** Whoever has misread an id would tell the user that the agent no longer runs by it. */
+function refuseId(id: string) {
+  return toolErrorResult(`Trigger ${id} not found`)
+}
+
+/** When the agent ran by it, it goes on by the newest schedule that is left. Answers whether it was there. */
+function removeTrigger(id: string, config: AgentConfig): boolean {
   const before = listExpressions(config)
-  config.triggers = config.triggers.filter((trigger) => trigger?.id !== id)
+  const others = config.triggers.filter((trigger) => trigger?.id !== id)
+  if (others.length === config.triggers.length) return false
+  config.triggers = others
   const left = listExpressions(config)
   const { schedule = '' } = config
-  if (!before.includes(schedule) || left.includes(schedule)) return
-  const newest = left.at(-1)
-  if (newest) config.schedule = newest
-  else endSchedule(config)
+  if (before.includes(schedule) && !left.includes(schedule)) {
+    const newest = left.at(-1)
+    if (newest) config.schedule = newest
+    else endSchedule(config)
+  }
+  return true
 }
 
 /** The editor would go on showing the agent as one that runs by the clock. */
