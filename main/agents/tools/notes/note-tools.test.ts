@@ -75,7 +75,7 @@ test('a topic is a file of its own, never the index or one elsewhere', async (t)
   }
   assert.equal(readFileSync(join(agentDir, 'memory', 'MEMORY.md'), 'utf8'), index)
   assert.equal(await call('read_memory', { filename: '../config.json' }), 'Error: Memory "../config.json" not found')
-  assert.equal(await call('delete_memory', { filename: 'never.md' }), 'Deleted memory topic never.md.')
+  assert.equal(await call('delete_memory', { filename: 'never.md' }), 'Error: Memory "never.md" not found')
 })
 
 test('an agent sets its goal and adds what it has learned to its playbook', async (t) => {

@@ -30,7 +30,7 @@ export function createNoteTools() {
     read_memory(params, { parts }) {
       const filename = textOf(params['filename'])
       const text = parts.stores.notes.read(filename)
-      return text === null ? toolErrorResult(`Memory "${filename}" not found`) : markCut(text, MAX_READ_LENGTH)
+      return text === null ? refuseMissing(filename) : markCut(text, MAX_READ_LENGTH)
     },
 
     save_memory: tellingFailures((params, setting) => {
@@ -53,6 +53,7 @@ export function createNoteTools() {
       const filename = textOf(params['filename'])
       if (!notes.isNoteName(filename)) return refuseName(filename)
       forgetMirrorsOf(filename, setting)
+      if (notes.read(filename) === null) return refuseMissing(filename) // the user would be told that it is forgotten
       notes.delete(filename)
       return `Deleted memory topic ${filename}.`
     }),
@@ -119,6 +120,10 @@ export function createNoteTools() {
 
 function refuseName(filename: string) {
   return toolErrorResult(`"${filename}" cannot name a memory topic. Use a plain file name, such as project-state.md.`)
+}
+
+function refuseMissing(filename: string) {
+  return toolErrorResult(`Memory "${filename}" not found`)
 }
 
 // ---- each fact also stands among the memories of the organisation, where searches find it
