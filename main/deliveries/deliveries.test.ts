@@ -32,7 +32,9 @@ test('deliveries and what the user did with them are there after a restart, thre
   const store = open()
   const first = store.append({ ...ann, content: 'Report\n\nAll is well.', threadId: ' ' })
   now++
-  const answer = store.append({ ...ann, content: '', threadId: first.id, sender: 'user', parentDeliveryId: first.id })
+  const reply = { threadId: first.id, parentDeliveryId: first.id, orgId: 'where Ann is now' }
+  const answer = store.append({ ...ann, content: '', sender: 'user', ...reply })
+  assert.equal(answer.orgId, first.orgId)
   store.setStarred(first.id, true)
   now++
   assert.deepEqual(store.markAllReadForAgent('ann'), [answer.id, first.id])

@@ -89,6 +89,8 @@ export class DeliveryStore {
     const id = crypto.randomUUID()
     const { agentId, agentName, content, color = '', timestamp = this.#dependencies.now(), ...others } = input
     const { activityIcons, threadId, parentDeliveryId, sender = 'agent', orgId = DEFAULT_ORG_ID, ...review } = others
+    // The agent may have gone over to another organisation: the user reads its answer where they have asked.
+    const thread = threadId?.trim() ? records.find((record) => record.threadId === threadId) : undefined
     const record: DeliveryRecord = {
       id,
       agentId,
@@ -106,7 +108,7 @@ export class DeliveryStore {
       threadId: threadId?.trim() ? threadId : id,
       ...(parentDeliveryId && { parentDeliveryId }),
       sender,
-      orgId,
+      orgId: thread?.orgId ?? orgId,
       ...review,
     }
     records.unshift(record)
