@@ -2,6 +2,7 @@
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { DepartmentRegistry } from '../../../organisation/department-registry.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
+import type { LoadedAgent } from '../../manager/loaded-agents.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { needingText } from '../needing-text.ts'
@@ -14,10 +15,11 @@ type Dependencies = {
 
 export function createBusTools({ agentManager, departmentRegistry }: Dependencies) {
   /** Who is stopped hears no events, nor does one that has come from another computer and never run here. */
+  const hearsEvents = (agent: LoadedAgent | undefined) => agent?.runtime && agent.config.status !== 'stopped'
   const refuseDeaf = (agentId: string) => {
-    const { config, runtime } = agentManager.agents.get(agentId) ?? {}
-    if (runtime && config?.status !== 'stopped') return null
-    return toolErrorResult(`${config?.name ?? agentId} hears no events now. Nothing was sent.`)
+    const agent = agentManager.agents.get(agentId)
+    if (hearsEvents(agent)) return null
+    return toolErrorResult(`${agent?.config.name ?? agentId} hears no events now. Nothing was sent.`)
   }
 
   return {
@@ -50,6 +52,12 @@ export function createBusTools({ agentManager, departmentRegistry }: Dependencie
     broadcast_to_department: needingText('message', ({ message }, { parts }) => {
       const { id, departmentId } = parts.agent.config
       if (!departmentId) return toolErrorResult('Agent has no departmentId')
+      const colleagues = [...agentManager.agents].filter(
+        ({ config }) => config.id !== id && config.departmentId === departmentId,
+      )
+      if (!colleagues.some(hearsEvents)) {
+        return toolErrorResult('Nobody else in your department hears events now. Nothing was sent.')
+      }
       parts.eventBus.broadcastToDepartment(id, departmentId, { content: textOf(message) })
       return `Broadcast sent to department ${departmentId} via event bus.`
     }),

@@ -156,6 +156,7 @@ test('a message to all reaches each colleague once, and to an id also somebody e
   assert.deepEqual([lead, bob, eve].map(inboxOf), [['Lunch'], ['Lunch'], ['Water the garden']])
 
   const [kim, tom] = [await office.hire('Kim'), await office.hire('Tom')]
+  assert.match(await office.call(eve, 'broadcast_to_department', { message: 'x' }), /^Error: Nobody else .* hears/)
   await office.call(ann, 'move_agent_to_dept', { agentName: 'Kim', departmentName: 'Promotion' })
   await office.call(ann, 'broadcast_to_department', { message: 'Cake' })
   await office.call(tom, 'broadcast_to_department', { message: 'Not for those who left' })
