@@ -12,6 +12,7 @@ import {
   formatDeliveryThread,
   sanitizeDeliveryContent,
 } from './delivery-texts.ts'
+import { listThreadWithForwarded } from './thread-history.ts'
 
 let folder: string
 let now: number
@@ -182,6 +183,12 @@ test('threads are retold with who said what, the newest last', () => {
   )
   assert.match(formatDeliveryThread(store.list(), { excludeId: id }), /^\[1970.*\] Ann/)
   assert.equal(formatDeliveryThread([]), '(no prior thread messages)')
+  const draft = store.append({ ...ann, content: 'Because it is 100 EUR', threadId: id })
+  store.updateReviewState(draft.id, { reviewState: 'rejected' })
+  assert.deepEqual(
+    listThreadWithForwarded(store, id).map((told) => told.id),
+    [id],
+  )
   const picture = { id: 'a', name: 'Shop\n1.png', mimeType: 'image/png', size: 9, kind: 'image', createdAt: 1 } as const
   store.updateAttachments(id, [{ ...picture, storagePath: '/deliveries/a.png' }], 9)
   assert.match(
