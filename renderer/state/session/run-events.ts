@@ -187,9 +187,9 @@ export function createRunActions(
     if (event.type === 'task_complete') runCompleted()
   }
 
-  function isOfUnwantedAnswer(tabId: string, { type }: NormalizedEvent): boolean {
-    if (type === 'session_init' || !findTab(access, tabId)?.isAnswerUnwanted) return false
-    if (ENDS_OF_RUNS.has(type)) changeTab(access, tabId, () => ({ isAnswerUnwanted: false }))
+  function isOfUnwantedAnswer(tabId: string, event: NormalizedEvent): boolean {
+    if (!findTab(access, tabId)?.isAnswerUnwanted || (event.type === 'session_init' && event.isWarmup)) return false
+    if (ENDS_OF_RUNS.has(event.type)) changeTab(access, tabId, () => ({ isAnswerUnwanted: false }))
     return true
   }
 

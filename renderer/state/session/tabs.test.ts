@@ -53,6 +53,11 @@ test('a conversation that is cleared in the middle of an answer stays empty, is 
   overlay.report(beginRun, say('Roses'), completeRun)
   assert.deepEqual(overlay.shown().slice(1), ['user: A poem', 'assistant: Roses'])
   assert.equal(overlay.tab().title, 'poem')
+
+  await sendMessage('Another')
+  clearTab()
+  overlay.report(beginRun) // was under way, and nothing follows it
+  assert.equal(overlay.tab().status, 'idle')
 })
 
 test('a coding CLI works on after a reload, and not for a conversation that was cleared or got another folder', async () => {
