@@ -106,8 +106,13 @@ export class OutputRouting implements AgentDeliveries {
     return this.#dependencies.deliveryStore.countByAgent(agentId)
   }
 
+  /** For its memory: what a reviewer has sent back may be wrong, and notices only repeat the rest. */
   listRecentContents(agentId: string, limit: number): string[] {
-    return this.#dependencies.deliveryStore.list({ agentId, limit }).map(({ content }) => content)
+    return this.#dependencies.deliveryStore
+      .list({ agentId })
+      .filter(({ reviewState, isNotice }) => reviewState !== 'rejected' && !isNotice)
+      .slice(0, limit)
+      .map(({ content }) => content)
   }
 
   /** In a run in which the agent has delivered its work itself, its last words are neither a second delivery nor other news. */

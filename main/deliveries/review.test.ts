@@ -288,6 +288,7 @@ test('an author whose work is always sent back gives up, unless the user asks fo
   const correction = office.runs.findLast(({ agentId }) => agentId === worker.id)
   assert.match(correction!.task, /feedback: No\n\nWhat you handed in:\n<submission>\n[^<]+db-2/)
   assert.equal(deliveryStore.listByThreadId('question').length, 3)
+  assert.deepEqual(company.agentDeliveries.listRecentContents(worker.id, 5), [])
 })
 
 test('a page that a submission repeats does not speak to the reviewer as the app', () => {
