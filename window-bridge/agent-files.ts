@@ -7,7 +7,9 @@ export type AgentFsEntry = {
 }
 
 type FileFacts = Pick<AgentFsEntry, 'size' | 'modifiedAt'>
-export type AgentFileText = FileFacts & { content: string }
+export type AgentFileText = FileFacts & { content: string; version: string }
+/** `hasChanged` says that others have written the file since it had the version that the new text was made from. */
+export type AgentFileWritten = { success: true; version: string } | { success: false; hasChanged: boolean }
 export type AgentFileBytes = FileFacts & { base64: string }
 
 export type AgentFileRequests = {
@@ -15,7 +17,8 @@ export type AgentFileRequests = {
   /** null for what is no file, is too large or can't be read. */
   'tarvio:agent-fs-read-file': (agentId: string, path: string) => AgentFileText | null
   'tarvio:agent-fs-read-file-base64': (agentId: string, path: string) => AgentFileBytes | null
-  'tarvio:agent-fs-write-file': (agentId: string, path: string, content: string) => { success: boolean }
+  /** Without a version, the text takes the place of whatever is there. */
+  'tarvio:agent-fs-write-file': (agentId: string, path: string, content: string, version?: string) => AgentFileWritten
   'tarvio:agent-fs-write-file-bytes': (agentId: string, path: string, content: Uint8Array) => { success: boolean }
   'tarvio:agent-fs-create-dir': (agentId: string, path: string) => { success: boolean }
   'tarvio:agent-fs-delete': (agentId: string, path: string) => { success: boolean }

@@ -34,7 +34,17 @@ export type ChannelFileChange = {
   modifiedAt: number | null
 }
 
-export type ChannelFileText = { content: string; truncated: boolean; size: number }
+export type ChannelFileText = {
+  content: string
+  truncated: boolean
+  size: number
+  /** For the user, who gives it back with what is written. */
+  version?: string
+}
+
+/** Refused as `changed` is what was made from another version than the file has now. Without a version, it takes its place. */
+export type ChannelFileWritten<Value extends object = object> =
+  ({ ok: true; version?: string } & Value) | { ok: false; error: string; reason?: 'changed' }
 
 export type FolderEntry = { name: string; isDirectory: boolean; size: number; modifiedAt: number }
 export type FolderListing = {
@@ -47,7 +57,12 @@ export type FolderListing = {
 export type ChannelFileRequests = {
   'tarvio:channel-files-list': (channelId: string) => Result<{ files: ChannelFile[] }>
   'tarvio:channel-files-read': (channelId: string, fileId: string, maxBytes?: number) => Result<ChannelFileText>
-  'tarvio:channel-files-write': (channelId: string, fileId: string, content: string) => Result<{ file: ChannelFile }>
+  'tarvio:channel-files-write': (
+    channelId: string,
+    fileId: string,
+    content: string,
+    version?: string,
+  ) => ChannelFileWritten<{ file: ChannelFile }>
   'tarvio:channel-files-attach': (channelId: string, name: string, content: string) => Result<{ file: ChannelFile }>
   'tarvio:channel-files-unlink': (channelId: string, fileId: string) => Result<{ file: ChannelFile }>
   /** The user must have picked the path a short while ago. */
@@ -65,7 +80,8 @@ export type ChannelFileRequests = {
     folderId: string,
     subPath: string,
     content: string,
-  ) => Result<{ size: number; modifiedAt: number; absPath: string }>
+    version?: string,
+  ) => ChannelFileWritten<{ size: number; modifiedAt: number; absPath: string }>
   /** Holds for what is linked at that moment; a later subscription of the same page takes its place. */
   'tarvio:channel-files-subscribe': (channelId: string) => Result
   'tarvio:channel-files-unsubscribe': (channelId: string) => Result

@@ -533,7 +533,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:agent-fs-list-dir': [isText, isText],
   'tarvio:agent-fs-read-file': [isText, isText],
   'tarvio:agent-fs-read-file-base64': [isText, isText],
-  'tarvio:agent-fs-write-file': [isText, isText, isText],
+  'tarvio:agent-fs-write-file': [isText, isText, isText, optional(isText)],
   'tarvio:agent-fs-write-file-bytes': [isText, isText, isBytes],
   'tarvio:agent-fs-create-dir': [isText, isText],
   'tarvio:agent-fs-delete': [isText, isText],

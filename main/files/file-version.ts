@@ -9,3 +9,9 @@ export function readFileVersion(path: string): string {
     return ''
   }
 }
+
+/** Whoever writes the whole text would undo what was written since. What is gone has nothing to lose. */
+export function hasChangedSince(path: string, version: string): boolean {
+  const current = readFileVersion(path)
+  return current !== '' && current !== version
+}

@@ -59,7 +59,7 @@ for (const path of outside) {
   test(`the path ${JSON.stringify(path)} is refused`, async () => {
     assert.deepEqual(await files.listDir('mia', path), [])
     assert.equal(await files.readText('mia', path), null)
-    assert.deepEqual(await files.write('mia', path, 'x'), refused)
+    assert.partialDeepStrictEqual(await files.write('mia', path, 'x'), refused)
     assert.deepEqual(await files.rename('mia', path, 'mine.md'), refused)
     assert.deepEqual(await files.delete('mia', path), refused)
     assert.deepEqual(await files.pickAndCopy('mia', path, assert.fail), { success: false, copied: [] })
@@ -88,6 +88,18 @@ test('a file never takes the place of another, and a deleted link leaves what it
     readFileSync(join(root, 'mia/b.md'), 'utf8') + readFileSync(join(root, 'leo/plan.md'), 'utf8'),
     'bof another agent',
   )
+})
+
+test('a text does not take the place of what others have written since it was read', async () => {
+  await files.write('mia', 'plan.md', 'one')
+  const { version } = (await files.readText('mia', 'plan.md'))!
+  writeFileSync(join(root, 'mia/plan.md'), 'two')
+  assert.deepEqual(await files.write('mia', 'plan.md', 'mine', version), { success: false, hasChanged: true })
+  const written = await files.write('mia', 'plan.md', 'mine')
+  assert.ok(written.success)
+  assert.partialDeepStrictEqual(await files.write('mia', 'plan.md', 'mine, too', written.version), ok)
+  rmSync(join(root, 'mia/plan.md'))
+  assert.partialDeepStrictEqual(await files.write('mia', 'plan.md', 'mine', version), ok)
 })
 
 test('what is too large or no file is not read', async () => {

@@ -5,9 +5,15 @@
 import { constants, type Dirent } from 'node:fs'
 import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, rmdir, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import type { AgentFileBytes, AgentFileText, AgentFsEntry } from '../../../window-bridge/agent-files.ts'
+import type {
+  AgentFileBytes,
+  AgentFileText,
+  AgentFileWritten,
+  AgentFsEntry,
+} from '../../../window-bridge/agent-files.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { encodingOf } from '../../../window-bridge/text-encoding.ts'
+import { hasChangedSince, readFileVersion } from '../../files/file-version.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeLargeFileAtomically } from '../../files/write-file-atomically.ts'
 
@@ -60,8 +66,22 @@ export class AgentFiles {
     return this.#read(agentId, path, (bytes) => ({ base64: bytes.toString('base64') }))
   }
 
-  write(agentId: string, path: string, content: string | Uint8Array): Promise<Success> {
-    return this.#change(agentId, [path], (file) => writeLargeFileAtomically(file, content))
+  /** With the `version` that the text was made from, it does not take the place of what others have written since. */
+  async write(
+    agentId: string,
+    path: string,
+    content: string | Uint8Array,
+    version?: string,
+  ): Promise<AgentFileWritten> {
+    let hasChanged = false
+    let written = ''
+    const { success } = await this.#change(agentId, [path], async (file) => {
+      hasChanged = typeof version === 'string' && hasChangedSince(file, version)
+      if (hasChanged) throw new Error('Others have written the file')
+      await writeLargeFileAtomically(file, content)
+      written = readFileVersion(file)
+    })
+    return success ? { success, version: written } : { success: false, hasChanged }
   }
 
   createDir(agentId: string, path: string): Promise<Success> {
@@ -120,11 +140,12 @@ export class AgentFiles {
     agentId: string,
     path: string,
     decode: (bytes: Buffer) => Content,
-  ): Promise<(Content & { size: number; modifiedAt: number }) | null> {
+  ): Promise<(Content & { size: number; modifiedAt: number; version: string }) | null> {
     return this.#work(agentId, [path], null, async (file) => {
       const stats = await stat(file)
       if (!stats.isFile() || stats.size > AGENT_FS_MAX_READ_BYTES) return null
-      return { ...decode(await readFile(file)), size: stats.size, modifiedAt: stats.mtimeMs }
+      const version = readFileVersion(file)
+      return { ...decode(await readFile(file)), size: stats.size, modifiedAt: stats.mtimeMs, version }
     })
   }
 

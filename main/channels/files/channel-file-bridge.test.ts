@@ -168,6 +168,22 @@ test('an agent does not undo what others have written since it read a file', asy
     assert.ok(await write('ada', content))
 })
 
+test('the user does not undo unawares what an agent has written since the page read a file', async (t) => {
+  const { bridge, inFolder } = openChannel(t)
+  const file = { ...inFolder, subPath: 'sale.txt' }
+  const asUser = { ...file, agentId: 'user' }
+  await bridge.writeFolderEntry({ ...file, content: 'Bikes' })
+  const read = await bridge.readFolderEntry(asUser)
+  assert.ok(read.ok && read.version)
+  const saved = await bridge.writeFolderEntry({ ...asUser, content: 'Bikes, cheap', version: read.version })
+  assert.ok(saved.ok && saved.version)
+  await bridge.readFolderEntry(file)
+  await bridge.writeFolderEntry({ ...file, content: 'Bikes, cheap, and bells' })
+  const late = { ...asUser, content: 'Bikes, very cheap', version: saved.version }
+  assert.partialDeepStrictEqual(await bridge.writeFolderEntry(late), { ok: false, reason: 'changed' })
+  assert.partialDeepStrictEqual(await bridge.readFolderEntry(file), { content: 'Bikes, cheap, and bells' })
+})
+
 test("an agent's write is told of the file and of the folder in which it is linked too", async (t) => {
   const { bridge, linkPath, inFolder, pushed, channelFileStore } = openChannel(t)
   const { channelId, folderId } = inFolder

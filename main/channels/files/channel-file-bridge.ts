@@ -10,6 +10,7 @@ import type {
   ChannelFile,
   ChannelFileChange,
   ChannelFileText,
+  ChannelFileWritten,
   FolderEntry,
   FolderListing,
 } from '../../../window-bridge/channel-files.ts'
@@ -18,7 +19,7 @@ import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { cutText } from '../../cut-text.ts'
 import { isDocument } from '../../files/document-text.ts'
-import { readFileVersion } from '../../files/file-version.ts'
+import { hasChangedSince, readFileVersion } from '../../files/file-version.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import { isInside, resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
@@ -38,7 +39,9 @@ const DOCUMENT_KEPT =
   'A PDF or Word file can only be read here, and nothing was written. Attach a new text file instead.'
 
 type Member = { agentId: string; channelId: string }
-type Written = { size: number; modifiedAt: number }
+type Written = { size: number; modifiedAt: number; version?: string }
+/** Of the user, the page says which version the text was made from. */
+type NewText = { content: string; version?: string | undefined }
 type Place = Pick<ChannelFileChange, 'fileId' | 'changedSubPath'>
 
 type Dependencies = {
@@ -76,7 +79,7 @@ export class ChannelFileBridge {
     })
   }
 
-  writeFile(input: Member & { fileId: string; content: string }): Promise<Result<{ file: ChannelFile }>> {
+  writeFile(input: Member & NewText & { fileId: string }): Promise<ChannelFileWritten<{ file: ChannelFile }>> {
     return this.#asMember(input, () => {
       const file = this.#requireFile(input, input.fileId)
       if (file.mode === 'linked-folder') {
@@ -85,7 +88,8 @@ export class ChannelFileBridge {
       const written = this.#write(input, { file, path: this.#pathOf(file), subPath: null })
       const updated = this.#dependencies.channelFileStore.noteWritten(file.id, written)
       if (!updated) throw new Error('Failed to update channel file metadata after write.')
-      return { file: updated }
+      const { version } = written
+      return { file: updated, ...(version && { version }) }
     })
   }
 
@@ -102,8 +106,8 @@ export class ChannelFileBridge {
   }
 
   writeFolderEntry(
-    input: Member & { folderId: string; subPath: string; content: string },
-  ): Promise<Result<Written & { absPath: string }>> {
+    input: Member & NewText & { folderId: string; subPath: string },
+  ): Promise<ChannelFileWritten<Written & { absPath: string }>> {
     return this.#asMember(input, () => {
       const folder = this.#requireFolder(input)
       const path = this.#entryPath(folder, input.subPath, 'writes')
@@ -180,7 +184,7 @@ export class ChannelFileBridge {
   async #asMember<Value extends object>(
     { agentId, channelId }: Member,
     run: () => Value | Promise<Value>,
-  ): Promise<Result<Value>> {
+  ): Promise<ChannelFileWritten<Value>> {
     try {
       const isKnown = typeof agentId === 'string' && typeof channelId === 'string'
       if (!isKnown || !this.#dependencies.channelStore.isChannelMember(channelId, agentId)) {
@@ -188,7 +192,8 @@ export class ChannelFileBridge {
       }
       return { ok: true, ...(await run()) }
     } catch (error) {
-      return { ok: false, error: errorMessage(error) }
+      const refusal = { ok: false as const, error: errorMessage(error) }
+      return refusal.error === CHANGED_MEANWHILE ? { ...refusal, reason: 'changed' } : refusal
     }
   }
 
@@ -253,13 +258,14 @@ export class ChannelFileBridge {
     if (isAgent && isDocument(path)) return readDocument(path, maxBytes)
     const version = readFileVersion(path)
     const text = await readFileText(path, maxBytes)
-    if (isAgent) this.#knownVersions.note(agentId, path, version)
+    if (!isAgent) return { ...text, version }
+    this.#knownVersions.note(agentId, path, version)
     return text
   }
 
-  /** The user's own writes are known to the page that made them. Those of an agent would be overwritten unseen. */
+  /** The page knows of the user's own writes; only of an agent's it is told. */
   #write(
-    { agentId, channelId, content }: Member & { content: string },
+    { agentId, channelId, content, version }: Member & NewText,
     { file, path, subPath }: { file: ChannelFile; path: string; subPath: string | null },
   ): Written {
     const { channelFileWatcher, broadcastToWindows, now } = this.#dependencies
@@ -268,7 +274,10 @@ export class ChannelFileBridge {
     if (existing) requireRegularFile(existing)
     const isAgent = agentId !== USER_MEMBER_ID
     if (existing && isDocument(path)) throw new Error(DOCUMENT_KEPT)
-    if (isAgent && existing && this.#knownVersions.isOutdated(agentId, path)) throw new Error(CHANGED_MEANWHILE)
+    const isOutdated = isAgent
+      ? existing && this.#knownVersions.isOutdated(agentId, path)
+      : typeof version === 'string' && hasChangedSince(path, version)
+    if (isOutdated) throw new Error(CHANGED_MEANWHILE)
     writeFileAtomically(path, content)
     if (isAgent) this.#knownVersions.note(agentId, path)
     const written = { size: Buffer.byteLength(content), modifiedAt: now() }
@@ -285,7 +294,7 @@ export class ChannelFileBridge {
         })
       }
     }
-    return written
+    return isAgent ? written : { ...written, version: readFileVersion(path) }
   }
 
   /** A linked file may also lie in a linked folder, and a page may have opened it there. */

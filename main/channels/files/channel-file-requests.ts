@@ -29,8 +29,8 @@ export function answerChannelFileRequests(calls: PageCallRegistry, dependencies:
   answer('tarvio:channel-files-read', (channelId, fileId, maxBytes) =>
     bridge.readFile({ ...asUser(channelId), fileId, maxBytes }),
   )
-  answer('tarvio:channel-files-write', (channelId, fileId, content) =>
-    bridge.writeFile({ ...asUser(channelId), fileId, content }),
+  answer('tarvio:channel-files-write', (channelId, fileId, content, version) =>
+    bridge.writeFile({ ...asUser(channelId), fileId, content, version }),
   )
   answer('tarvio:channel-files-attach', (channelId, name, content) =>
     bridge.attachFile({ ...asUser(channelId), name, content }),
@@ -42,8 +42,8 @@ export function answerChannelFileRequests(calls: PageCallRegistry, dependencies:
   answer('tarvio:channel-files-read-folder-entry', (channelId, folderId, subPath, maxBytes) =>
     bridge.readFolderEntry({ ...asUser(channelId), folderId, subPath, maxBytes }),
   )
-  answer('tarvio:channel-files-write-folder-entry', (channelId, folderId, subPath, content) =>
-    bridge.writeFolderEntry({ ...asUser(channelId), folderId, subPath, content }),
+  answer('tarvio:channel-files-write-folder-entry', (channelId, folderId, subPath, content, version) =>
+    bridge.writeFolderEntry({ ...asUser(channelId), folderId, subPath, content, version }),
   )
 
   answer('tarvio:channel-files-link-file', (...link) => orError(() => linkPath(dependencies, 'linked-file', ...link)))

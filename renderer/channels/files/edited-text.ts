@@ -5,13 +5,17 @@ export type EditedText = {
   saved: string
   /** All lines of the file end with CR LF. */
   hasCrLf: boolean
+  /** Of the file from which the user's text was made. Empty once others have written something else there. */
+  version: string
   isSaving: boolean
+  /** Others have changed the file, and the user is asked whether to save over that. */
+  isRefused: boolean
 }
 
-export function editText(content: string): EditedText {
+export function editText(content: string, version: string): EditedText {
   const text = content.replace(/\r\n?/g, '\n')
   const hasCrLf = text.includes('\n') && content === text.replaceAll('\n', '\r\n')
-  return { text, saved: text, hasCrLf, isSaving: false }
+  return { text, saved: text, hasCrLf, version, isSaving: false, isRefused: false }
 }
 
 export const isUnsaved = ({ text, saved }: EditedText) => text !== saved
@@ -20,5 +24,7 @@ export const textForFile = ({ text, hasCrLf }: EditedText) => (hasCrLf ? text.re
 
 /** The file has changed on disk. What the user has typed stays. */
 export function rereadText(edited: EditedText | null, read: EditedText): EditedText {
-  return edited && isUnsaved(edited) ? { ...read, text: edited.text, isSaving: edited.isSaving } : read
+  if (!edited || !isUnsaved(edited)) return read
+  const isSame = edited.version !== '' && read.saved === edited.saved
+  return { ...edited, saved: read.saved, hasCrLf: read.hasCrLf, version: isSame ? read.version : '' }
 }

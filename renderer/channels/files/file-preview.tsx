@@ -1,6 +1,6 @@
 /** The right side of both file tabs: what is open, under its name. */
 import type { ReactNode } from 'react'
-import { Button, OneLine } from '../../kit/index.ts'
+import { Button, ConfirmDialog, OneLine } from '../../kit/index.ts'
 import { type EditedText, isUnsaved } from './edited-text.ts'
 import { formatBytes } from './file-kinds.ts'
 
@@ -40,17 +40,36 @@ export function SaveButton({ edited, onSave, forbiddenBecause }: SaveButtonProps
   )
 }
 
-type FileEditorProps = { name: string; edited: EditedText; onEdit: (text: string) => void }
+type FileEditorProps = {
+  name: string
+  edited: EditedText
+  onEdit: (text: string) => void
+  /** Also over what others have written. */
+  onSaveAnyway: () => void
+  onKeepEditing: () => void
+}
 
-export function FileEditor({ name, edited, onEdit }: FileEditorProps) {
+export function FileEditor({ name, edited, onEdit, onSaveAnyway, onKeepEditing }: FileEditorProps) {
   return (
-    <textarea
-      className="kit-input file-editor"
-      aria-label={name}
-      spellCheck={false}
-      value={edited.text}
-      onChange={(event) => onEdit(event.target.value)}
-    />
+    <>
+      <textarea
+        className="kit-input file-editor"
+        aria-label={name}
+        spellCheck={false}
+        value={edited.text}
+        onChange={(event) => onEdit(event.target.value)}
+      />
+      <ConfirmDialog
+        open={edited.isRefused}
+        title={`${name} has changed since you opened it`}
+        verb="Save anyway"
+        onConfirm={onSaveAnyway}
+        onCancel={onKeepEditing}
+      >
+        An agent or another program has written to this file. What it wrote is lost if you save your text over it. To
+        see it first, copy your text, then cancel and open the file again.
+      </ConfirmDialog>
+    </>
   )
 }
 

@@ -33,14 +33,22 @@ function openWorkspace(disk: Record<string, string | Uint8Array | null>) {
         size: bytesOf(path).length,
         modifiedAt: bytesOf(path).length,
       }))
-  const write = (_agent: string, path: string, content: string | Uint8Array | null) => {
+  const versionOf = (path: string) => (path in disk ? `version ${bytesOf(path)}` : '')
+  const write = (_agent: string, path: string, content: string | Uint8Array | null, version?: string) => {
+    const hasChanged = version !== undefined && path in disk && version !== versionOf(path)
+    if (hasChanged) return answer({ success: false as const, hasChanged })
     disk[path] = content
-    return answer({ success: true })
+    return answer({ success: true as const, version: versionOf(path) })
   }
   const bridge: AgentFilesBridge = {
     agentFsListDir: (_agent, path) => answer(list(path)),
     agentFsReadFile: (_agent, path) =>
-      answer({ content: bytesOf(path).toString(), size: bytesOf(path).length, modifiedAt: bytesOf(path).length }),
+      answer({
+        content: bytesOf(path).toString(),
+        size: bytesOf(path).length,
+        modifiedAt: bytesOf(path).length,
+        version: versionOf(path),
+      }),
     agentFsReadFileBase64: () => answer(null),
     agentFsWriteFile: write,
     agentFsWriteFileBytes: write,
@@ -104,7 +112,7 @@ test('the open file stays open when its folder gets another name, and a look tha
   end()
 })
 
-test('the user sees what the agent adds to the file that is open, and saves it along', async (t) => {
+test('the user sees what the agent adds to the open file and saves it along, or is asked before it is lost', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] })
   const { disk, useWorkspace, open } = openWorkspace({ 'playbook.md': 'one' })
   const { follow, edit, save } = useWorkspace.getState()
@@ -117,6 +125,24 @@ test('the user sees what the agent adds to the file that is open, and saves it a
   edit(`${preview.state === 'text' && preview.edited.text}\nthree`)
   await save()
   assert.equal(disk['playbook.md'], 'one\ntwo\nthree')
+
+  edit('mine')
+  for (const line of ['four', 'four, again']) {
+    disk['playbook.md'] = `one\n${line}`
+    t.mock.timers.tick(5_000)
+    await settled()
+  }
+  const isAsked = () => {
+    const { preview: shown } = useWorkspace.getState()
+    return shown.state === 'text' && shown.edited.isRefused
+  }
+  await save()
+  assert.deepEqual([disk['playbook.md'], isAsked()], ['one\nfour, again', true])
+  await save(true)
+  assert.deepEqual([disk['playbook.md'], isAsked()], ['mine', false])
+  edit('mine, too')
+  await save()
+  assert.equal(disk['playbook.md'], 'mine, too')
   end()
 })
 
@@ -128,10 +154,15 @@ test("an agent's change of a channel's file shows, and what the user has typed s
   const files = Object.keys(texts).map((id) => ({ id, name: id, ext: null, mode: 'uploaded', size: 1 }) as ChannelFile)
   const bridge = {
     channelFilesList: async () => ({ ok: true, files }),
-    channelFilesRead: async (_channel: string, id: string) => ({ ok: true, content: texts[id], truncated: false }),
-    channelFilesWrite: async (_channel: string, _id: string, content: string) => {
+    channelFilesRead: async (_channel: string, id: string) => {
+      const { [id]: content } = texts
+      return { ok: true, content, truncated: false, version: content }
+    },
+    channelFilesWrite: async (_channel: string, id: string, content: string, version?: string) => {
+      if (version !== undefined && version !== texts[id]) return { ok: false, error: 'changed', reason: 'changed' }
+      texts[id] = content
       written.push(content)
-      return { ok: true }
+      return { ok: true, version: content }
     },
     channelFilesAttach: async (_channel: string, _name: string, content: string) => {
       written.push(content)
@@ -164,7 +195,16 @@ test("an agent's change of a channel's file shows, and what the user has typed s
   const edited = await change('plan', 'three\r\n')
   assert.deepEqual([edited?.text, edited?.saved], ['mine\n', 'three\n'])
   await useFiles.getState().save()
-  assert.deepEqual(written, ['mine\r\n'])
+  assert.equal(useFiles.getState().edited?.isRefused, true)
+  await useFiles.getState().revert()
+  useFiles.getState().edit('four\n')
+  await useFiles.getState().save()
+  useFiles.getState().edit('mine\n')
+  texts['plan'] = 'five\r\n' // just now
+  await useFiles.getState().save()
+  assert.deepEqual([texts['plan'], useFiles.getState().error], ['five\r\n', ''])
+  await useFiles.getState().save(true)
+  assert.deepEqual(written.splice(0), ['four\r\n', 'mine\r\n'])
 
   await useFiles.getState().upload(new File([`%PDF-1.5 ${'<< >> '.repeat(500)}stream\0`], 'a.pdf'))
   assert.match(useFiles.getState().error, /^a\.pdf is no text/)
@@ -174,6 +214,6 @@ test("an agent's change of a channel's file shows, and what the user has typed s
   for (const [encoding, text] of Object.entries(older)) {
     await useFiles.getState().upload(new File([Buffer.from(text, encoding as BufferEncoding)], 'list.csv'))
   }
-  assert.deepEqual(written.slice(1), Object.values(older))
+  assert.deepEqual(written, Object.values(older))
   end()
 })

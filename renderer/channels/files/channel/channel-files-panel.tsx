@@ -160,7 +160,7 @@ function Footer({ useFiles }: { useFiles: ChannelFiles }) {
 
 function Preview({ useFiles }: { useFiles: ChannelFiles }) {
   const { files, selection, edited, contentTruncated } = useFiles()
-  const { edit, revert, save } = useFiles.getState()
+  const { edit, revert, save, keepEditing } = useFiles.getState()
   if (!selection) return <EmptyState icon={icons.file} title="Select a file to preview" />
   const shown = describeSelection(selection, files)
   if (!shown) return null
@@ -171,7 +171,11 @@ function Preview({ useFiles }: { useFiles: ChannelFiles }) {
       <FileHead title={title} edited={edited}>
         {!isFolder && !isOther && (
           <>
-            <Button size="small" disabled={!edited || !isUnsaved(edited) || edited.isSaving} onClick={revert}>
+            <Button
+              size="small"
+              disabled={!edited || !isUnsaved(edited) || edited.isSaving}
+              onClick={() => void revert()}
+            >
               Revert
             </Button>
             <SaveButton edited={edited} onSave={() => void save()} />
@@ -193,7 +197,15 @@ function Preview({ useFiles }: { useFiles: ChannelFiles }) {
       {contentTruncated && (
         <Note tone="caution">File truncated for preview. Saving will overwrite the full file with what's shown.</Note>
       )}
-      {edited && <FileEditor name={name} edited={edited} onEdit={edit} />}
+      {edited && (
+        <FileEditor
+          name={name}
+          edited={edited}
+          onEdit={edit}
+          onSaveAnyway={() => void save(true)}
+          onKeepEditing={keepEditing}
+        />
+      )}
     </>
   )
 }

@@ -9,6 +9,7 @@ import type {
   ChannelFile,
   ChannelFileChange,
   ChannelFileText,
+  ChannelFileWritten,
   FolderEntry,
 } from '../../../../window-bridge/channel-files.ts'
 import { errorMessage, type Result } from '../../../../window-bridge/result.ts'
@@ -46,8 +47,10 @@ type ChannelFilesActions = {
   selectFile(file: ChannelFile): Promise<void>
   selectFolderEntry(folderId: string, subPath: string, entry: FolderEntry): Promise<void>
   edit(text: string): void
-  revert(): void
-  save(): Promise<void>
+  revert(): Promise<void>
+  /** Over what others have written since, only when the user says so. */
+  save(overOthers?: boolean): Promise<void>
+  keepEditing(): void
   upload(file: File): Promise<void>
   linkFile(): Promise<void>
   linkFolder(): Promise<void>
@@ -116,7 +119,10 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
       )
       if (get().selection !== selection) return
       if (!read.ok) return set({ error: read.error })
-      set({ edited: rereadText(get().edited, editText(read.content)), contentTruncated: read.truncated })
+      set({
+        edited: rereadText(get().edited, editText(read.content, read.version ?? '')),
+        contentTruncated: read.truncated,
+      })
     }
 
     async function refresh(changes: ChannelFileChange[]) {
@@ -191,27 +197,34 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
         const { edited } = get()
         if (edited) set({ edited: { ...edited, text } })
       },
-      revert() {
+      async revert() {
         const { edited } = get()
         if (edited) set({ edited: { ...edited, text: edited.saved } })
+        await loadSelected()
       },
-      async save() {
+      keepEditing() {
+        const { edited } = get()
+        if (edited) set({ edited: { ...edited, isRefused: false } })
+      },
+      async save(overOthers) {
         const { selection, edited } = get()
         if (!selection || !edited || edited.isSaving) return
         const { fileId } = selection
         const content = textForFile(edited)
-        set({ edited: { ...edited, isSaving: true } })
-        const written: Result = await orError<object>(
+        const version = overOthers ? undefined : edited.version
+        set({ edited: { ...edited, isSaving: true, isRefused: false } })
+        const written: ChannelFileWritten = await orError<object>(
           selection.kind === 'file'
-            ? bridge.channelFilesWrite(channelId, fileId, content)
-            : bridge.channelFilesWriteFolderEntry(channelId, fileId, selection.subPath, content),
+            ? bridge.channelFilesWrite(channelId, fileId, content, version)
+            : bridge.channelFilesWriteFolderEntry(channelId, fileId, selection.subPath, content, version),
         )
-        if (!written.ok) set({ error: written.error })
+        const isRefused = !written.ok && written.reason === 'changed'
+        if (!written.ok && !isRefused) set({ error: written.error })
         const now = get()
         if (now.selection === selection && now.edited) {
-          const saved = written.ok ? edited.text : now.edited.saved
+          const saved = written.ok && { saved: edited.text, version: written.version ?? '' }
           set({
-            edited: { ...now.edited, isSaving: false, saved },
+            edited: { ...now.edited, ...saved, isSaving: false, isRefused },
             contentTruncated: now.contentTruncated && !written.ok,
           })
         }

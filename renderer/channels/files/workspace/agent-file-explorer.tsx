@@ -14,7 +14,7 @@ export function AgentFileExplorer({ agentId }: { agentId: string }) {
   const [useWorkspace] = useState(() => createAgentWorkspace(tarvio, agentId))
   useEffect(() => useWorkspace.getState().follow(), [useWorkspace])
   const { selection, preview, notice } = useWorkspace()
-  const { edit, save, remove, clearNotice, drop } = useWorkspace.getState()
+  const { edit, save, keepEditing, remove, clearNotice, drop } = useWorkspace.getState()
   const [deleting, setDeleting] = useState<Selection | null>(null)
   return (
     <div className="file-panes">
@@ -33,7 +33,8 @@ export function AgentFileExplorer({ agentId }: { agentId: string }) {
         selection={selection}
         preview={preview}
         onEdit={edit}
-        onSave={() => void save()}
+        onSave={(overOthers) => void save(overOthers)}
+        onKeepEditing={keepEditing}
         onDelete={() => setDeleting(selection)}
       />
       <ConfirmDialog

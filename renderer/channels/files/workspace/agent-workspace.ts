@@ -47,7 +47,9 @@ type AgentWorkspaceActions = {
   /** Opens a file; opens or closes a folder. */
   choose(path: string, entry: AgentFsEntry): Promise<void>
   edit(text: string): void
-  save(): Promise<void>
+  /** Over what others have written since, only when the user says so. */
+  save(overOthers?: boolean): Promise<void>
+  keepEditing(): void
   /** Answers whether it is there now. */
   create(kind: 'file' | 'folder', name: string): Promise<boolean>
   /** Answers whether it has the name now. */
@@ -117,18 +119,9 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
     async function readText(path: string): Promise<Preview> {
       const read = await settle(bridge.agentFsReadFile(agentId, path))
       if (!read.ok || !read.value) return { state: 'unavailable' }
-      const { content, size, modifiedAt } = read.value
+      const { content, size, modifiedAt, version } = read.value
       const isWhole = new TextEncoder().encode(content).length === size
-      return { state: 'text', edited: editText(content), isWhole, modifiedAt }
-    }
-
-    async function write(path: string, content: string | Uint8Array): Promise<boolean> {
-      const written = await settle(
-        typeof content === 'string'
-          ? bridge.agentFsWriteFile(agentId, path, content)
-          : bridge.agentFsWriteFileBytes(agentId, path, content),
-      )
-      return written.ok && written.value.success
+      return { state: 'text', edited: editText(content, version), isWhole, modifiedAt }
     }
 
     function changeEdited(change: (edited: EditedText) => EditedText) {
@@ -171,19 +164,22 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         if (opens && !listings[path]) await listFolder(path)
       },
       edit: (text) => changeEdited((edited) => ({ ...edited, text })),
-      async save() {
+      keepEditing: () => changeEdited((edited) => ({ ...edited, isRefused: false })),
+      async save(overOthers) {
         const { selection, preview } = get()
         if (!selection || preview.state !== 'text' || !preview.isWhole || preview.edited.isSaving) return
         const turn = opened
         const { path } = selection
-        const { text } = preview.edited
-        changeEdited((edited) => ({ ...edited, isSaving: true }))
-        const isWritten = await write(path, textForFile(preview.edited))
-        if (turn === opened) {
-          changeEdited((edited) => ({ ...edited, isSaving: false, saved: isWritten ? text : edited.saved }))
-        }
-        if (isWritten) await listFolder(parentOf(path))
-        else console.error('[AgentFileExplorer] save failed', path)
+        const { text, version } = preview.edited
+        changeEdited((edited) => ({ ...edited, isSaving: true, isRefused: false }))
+        const content = textForFile(preview.edited)
+        const answer = await settle(bridge.agentFsWriteFile(agentId, path, content, overOthers ? undefined : version))
+        const written = answer.ok ? answer.value : { success: false as const, hasChanged: false }
+        const isRefused = !written.success && written.hasChanged
+        const saved = written.success && { saved: text, version: written.version }
+        if (turn === opened) changeEdited((edited) => ({ ...edited, ...saved, isSaving: false, isRefused }))
+        if (written.success) await listFolder(parentOf(path))
+        else if (!isRefused) console.error('[AgentFileExplorer] save failed', path)
       },
 
       async create(kind, name) {
@@ -197,9 +193,11 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
           return false
         }
         const isFolder = kind === 'folder'
-        const made = isFolder ? await settle(bridge.agentFsCreateDir(agentId, path)) : null
-        const isMade = made ? made.ok && made.value.success : await write(path, '')
-        if (!isMade) {
+        // With the version of no file: one that has appeared there meanwhile stays.
+        const made = await settle<{ success: boolean }>(
+          isFolder ? bridge.agentFsCreateDir(agentId, path) : bridge.agentFsWriteFile(agentId, path, '', ''),
+        )
+        if (!made.ok || !made.value.success) {
           console.error('[AgentFileExplorer] create failed', kind, path)
           return false
         }
@@ -261,7 +259,8 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
           try {
             if (target === ROOT_PATH && isHiddenFile(file.name)) throw new Error('The agent keeps a file of this name')
             const bytes = new Uint8Array(await file.arrayBuffer()) // fails for a folder
-            if (!(await write(joinPath(target, file.name), bytes))) throw new Error('It could not be written')
+            const { success } = await bridge.agentFsWriteFileBytes(agentId, joinPath(target, file.name), bytes)
+            if (!success) throw new Error('It could not be written')
           } catch (error) {
             console.error('[AgentFileExplorer] drop failed', file.name, errorMessage(error))
           }

@@ -9,7 +9,8 @@ const JSONL_EXT = '.jsonl'
 
 type EntryPreviewProps = Pick<AgentWorkspaceState, 'selection' | 'preview'> & {
   onEdit: (text: string) => void
-  onSave: () => void
+  onSave: (overOthers?: boolean) => void
+  onKeepEditing: () => void
   onDelete: () => void
 }
 
@@ -33,7 +34,7 @@ export function EntryPreview(props: EntryPreviewProps) {
         {isEditable && (
           <SaveButton
             edited={text?.edited ?? null}
-            onSave={onSave}
+            onSave={() => onSave()}
             forbiddenBecause={
               text && !text.isWhole ? 'This file is no plain UTF-8 text; saving would damage it' : undefined
             }
@@ -50,6 +51,8 @@ function Body({
   selection,
   preview,
   onEdit,
+  onSave,
+  onKeepEditing,
 }: EntryPreviewProps & { selection: NonNullable<EntryPreviewProps['selection']> }) {
   const { path, entry } = selection
   const { name, size, isDirectory } = entry
@@ -71,7 +74,15 @@ function Body({
     )
   }
   if (ext === JSONL_EXT) return <JsonLines text={preview.edited.text} />
-  return <FileEditor name={name} edited={preview.edited} onEdit={onEdit} />
+  return (
+    <FileEditor
+      name={name}
+      edited={preview.edited}
+      onEdit={onEdit}
+      onSaveAnyway={() => onSave(true)}
+      onKeepEditing={onKeepEditing}
+    />
+  )
 }
 
 function Picture({ url, name }: { url: string; name: string }) {
