@@ -15,6 +15,9 @@ export type ToolCallPiece = {
   extra?: object | undefined
 }
 
+/** Some servers leave in the name what a model writes around it, as in `functions.search` and `search<|channel|>json`. */
+const AROUND_NAME = /^functions\.|<\|.*$/gs
+
 /** null for what is no piece of a call. Some servers send the arguments as a record, not as its text. */
 export function readToolCallPiece(sent: unknown): ToolCallPiece | null {
   if (!isRecord(sent)) return null
@@ -23,7 +26,7 @@ export function readToolCallPiece(sent: unknown): ToolCallPiece | null {
   return {
     index: isNumber(index) ? index : undefined,
     id: isText(id) ? id : undefined,
-    name: isText(name) ? name : '',
+    name: isText(name) ? name.replace(AROUND_NAME, '') : '',
     text: isText(args) ? args : isRecord(args) ? JSON.stringify(args) : '',
     extra: isRecord(extra) ? extra : undefined,
   }

@@ -63,6 +63,14 @@ const streams: { server: string; pieces: unknown[]; calls: [name: string, args: 
     ],
   },
   {
+    server: 'leaves in a name what the model has written around it',
+    pieces: [piece(0, '1', 'functions.a', '{}'), piece(1, '2', 'b<|channel|>json', '{}')],
+    calls: [
+      ['a', '{}'],
+      ['b', '{}'],
+    ],
+  },
+  {
     server: 'names a call late or never',
     pieces: [piece(1, '2', undefined, '{}'), piece(0, '1', undefined, '{"x"'), piece(0, undefined, 'a', ':1}')],
     calls: [
