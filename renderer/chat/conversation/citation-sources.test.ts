@@ -13,6 +13,16 @@ const results = [
     sources: [a, b],
   },
   { what: 'nested lists', content: { data: { items: [b] } }, sources: [b] },
+  {
+    what: 'the answer of an MCP server',
+    content: { content: [{ type: 'text', text: JSON.stringify([{ ...a, favicon: b.url }]) }] },
+    sources: [a],
+  },
+  {
+    what: 'a text of an MCP server',
+    content: { content: [{ type: 'text', text: `See [A](${a.url}):\n"${a.url}"\nURL: ${b.url}\nText` }] },
+    sources: [a, { title: 'b.example', url: b.url }],
+  },
   { what: 'a page with a link, which names it', content: `See [A](${a.url}) or ${a.url}.`, sources: [a] },
   { what: 'a page that names one address', content: `From (${b.url}).`, sources: [{ title: 'b.example', url: b.url }] },
   { what: 'nothing', content: '', sources: [] },
@@ -34,12 +44,12 @@ test('an answer rests on the web tools since the prompt, the latest first', () =
 })
 
 test('tools that search, fetch or scrape are web tools', () => {
-  const isWeb = ['WebSearch', 'web_fetch', 'mcp__docs__search_docs'].map(isWebToolName)
+  const isWeb = ['WebSearch', 'web_fetch', 'mcp__docs__search_docs', 'mcp_custom_docs-m3x1_search'].map(isWebToolName)
   const isOther = ['read_file', 'execute_command', 'mcp__search__navigate', undefined].map(isWebToolName)
   assert.deepEqual(
     [isWeb, isOther],
     [
-      [true, true, true],
+      [true, true, true, true],
       [false, false, false, false],
     ],
   )

@@ -1,5 +1,6 @@
 /** The web pages that an answer rests on, read from the results of the tools that searched and fetched for it. */
 import type { TabMessage } from '../../state/session-tab.ts'
+import { actionOfMcpTool } from '../tools/tool-verbs.ts'
 import { hostnameOf } from './web-addresses.ts'
 
 export type CitationSource = { title: string; url: string }
@@ -19,7 +20,7 @@ const WEB_TOOLS: ReadonlySet<string> = new Set([
 
 export function isWebToolName(name: string | undefined): boolean {
   const tool = name?.toLowerCase() ?? ''
-  return WEB_TOOLS.has(tool) || (tool.startsWith('mcp__') && /search|fetch|scrape/.test(tool.split('__').at(-1)!))
+  return WEB_TOOLS.has(tool) || /search|fetch|scrape/.test(actionOfMcpTool(tool) ?? '')
 }
 
 /** Of the answer at `messageIndex`, from the latest tool back to the user's prompt. "[1]" names the first. */
@@ -66,7 +67,8 @@ export function extractUrlsFromToolContent(content: string, toolName = ''): Cita
   return dedupe(found)
 }
 
-const NESTED_FIELDS = ['results', 'items', 'sources', 'citations', 'links', 'data']
+/** The last two are how MCP servers answer, often with JSON in a text. */
+const NESTED_FIELDS = ['results', 'items', 'sources', 'citations', 'links', 'data', 'content', 'text']
 
 function sourcesInJson(content: string): CitationSource[] {
   try {
@@ -77,6 +79,7 @@ function sourcesInJson(content: string): CitationSource[] {
 }
 
 function sourcesInValue(value: unknown): CitationSource[] {
+  if (typeof value === 'string') return sourcesInJson(value)
   if (Array.isArray(value)) return value.flatMap(sourcesInValue)
   if (typeof value !== 'object' || value === null) return []
   const fields: Record<string, unknown> = { ...value }
@@ -87,12 +90,15 @@ function sourcesInValue(value: unknown): CitationSource[] {
 }
 
 /** An address without an end to its length would be read anew at each link that begins in it. */
-const MARKDOWN_LINK = /\[([^\]\n]{1,120})\]\((https?:\/\/[^\s)]{1,4000})\)/g
+const MARKDOWN_LINK = /\[([^[\]\n]{1,120})\]\((https?:\/\/[^\s)]{1,4000})\)/g
 /** Without the look back, a long row of dots would take seconds. */
 const END_OF_SENTENCE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/
 const BARE_ADDRESS = /https?:\/\/[^\s<>()"'\]]+/g
+/** Of a text within JSON. */
+const ESCAPED = /\\+(?:(["/])|[nrt])/g
 
-function sourcesInText(text: string): CitationSource[] {
+function sourcesInText(content: string): CitationSource[] {
+  const text = /^\s*[{[]/.test(content) ? content.replace(ESCAPED, (_, sign = '\n') => sign) : content
   const links = Array.from(text.matchAll(MARKDOWN_LINK), ([, title = '', url = '']) => ({ title: title.trim(), url }))
   const addresses = Array.from(text.matchAll(BARE_ADDRESS), ([address]) => address.replace(END_OF_SENTENCE, ''))
   const bare = addresses.filter((url) => URL.canParse(url)).map((url) => ({ title: hostnameOf(url), url }))
