@@ -503,6 +503,7 @@ test('a window for a sign-in is a tab like others, and tells the page that has o
     await act('click', await indexOf(way))
     while ((await readState()).title !== 'Consent') await wait(10)
     assert.ok(await browsers.getPicture('ada', 80), 'the user sees it')
+    succeeded(await act('press', { key: 'Tab' }))
     succeeded(await act('click', await indexOf('Allow')))
     while ((await readState()).title !== 'signed in') await wait(10)
     assert.ok(await browsers.getPicture('ada', 80))

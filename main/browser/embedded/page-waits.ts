@@ -111,9 +111,13 @@ export async function waitForPageSettle(tab: BrowserTab, { waitForNavFirst = fal
 export async function waitForDocumentReady(tab: BrowserTab): Promise<{ ok: boolean; duration_ms: number }> {
   const start = performance.now()
   while (true) {
-    const state = await tab.evaluate('document.readyState').catch(() => 'loading')
+    // One that a script has written goes on saying that it loads, unless the script has closed it.
+    const isReady = await tab.evaluate('document.readyState').then(
+      (state) => state !== 'loading' || !tab.isLoading,
+      () => false,
+    )
     const duration_ms = Math.round(performance.now() - start)
-    if (state !== 'loading') return { ok: true, duration_ms }
+    if (isReady) return { ok: true, duration_ms }
     if (duration_ms >= READY_TIMEOUT_MS) return { ok: false, duration_ms }
     await wait(READY_POLL_MS)
   }
