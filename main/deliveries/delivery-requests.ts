@@ -33,12 +33,10 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
   answer('dori:list-deliveries', (filter) => {
     const given = Object.entries(filter ?? {}).filter(([, value]) => value !== null)
     const orgId = filter?.orgId ?? tarvioEngine.getActiveOrgIdHint() ?? undefined
+    const mail = store.list({ ...Object.fromEntries(given), orgId, limit: WHOLE_INBOX }).filter(isInInbox)
     // What is not shown takes no place in the list: mail that the user keeps would go as soon as enough has come after it.
-    return store
-      .list({ ...Object.fromEntries(given), orgId, limit: WHOLE_INBOX })
-      .filter((record) => isInInbox(record) && !(filter?.archived === false && isPutAway(record)))
-      .slice(0, filter?.limit ?? DEFAULT_LIMIT)
-      .map(withNameOfToday)
+    const shown = filter?.archived === false ? withoutDismissed(mail) : mail
+    return shown.slice(0, filter?.limit ?? DEFAULT_LIMIT).map(withNameOfToday)
   })
   answer('dori:delivery-list-thread', (threadId) =>
     isThreadId(threadId) ? store.listByThreadId(threadId).map(withNameOfToday) : [],
@@ -94,8 +92,11 @@ const isThreadId = (value: unknown) => isText(value) && value.trim() !== ''
 /** What still waits for a reviewer, or was rejected, is none of the user's mail. */
 const isInInbox = ({ reviewState }: DeliveryRecord) => reviewState === undefined || reviewState === 'approved'
 
-/** What the user has written stands among the sent ones all the same. */
-const isPutAway = ({ userDismissed, sender }: DeliveryRecord) => userDismissed && sender !== 'user'
+/** Threads in which the user has written stay whole: they stand among the sent ones all the same. */
+function withoutDismissed(mail: DeliveryRecord[]): DeliveryRecord[] {
+  const sent = new Set(mail.filter(({ sender }) => sender === 'user').map(({ threadId }) => threadId))
+  return mail.filter(({ userDismissed, threadId }) => !userDismissed || sent.has(threadId))
+}
 
 function decide(
   decision: 'approve' | 'reject' | 'pass_through',
