@@ -17,7 +17,7 @@ function latestWords(list: HTMLElement | null): string {
   const latest = [...(list?.querySelectorAll('.conversation-item') ?? [])].at(-1)
   const texts = latest?.querySelectorAll<HTMLElement>('.answer, .system-message') ?? []
   // biome-ignore lint/performance/useDomNodeTextContent: it would join the last word of a line to the first of the next.
-  return [...texts].at(-1)?.innerText ?? ''
+  return Array.from(texts, ({ innerText }) => innerText).join('\n')
 }
 
 /** Older browsers can't, and TypeScript doesn't know it yet. */

@@ -75,8 +75,15 @@ export function layOutTurn(segments: readonly TurnSegment[]): TurnLayout {
   const hasWidget = segments.some(
     (segment) => segment.type === 'text' && widgetOf(segment.message.content) !== undefined,
   )
-  const foldedEnd = hasWidget ? 0 : Math.max(answerAt, 0)
+  const foldedEnd = hasWidget ? 0 : beginningOfAnswer(segments, answerAt)
   return { thought: segments.slice(0, foldedEnd), shown: segments.slice(foldedEnd) }
+}
+
+/** What was said with a note to the memory alone was no step on the way: often "Noted." is all that follows it. */
+function beginningOfAnswer(segments: readonly TurnSegment[], answerAt: number): number {
+  const [text, notes] = segments.slice(Math.max(answerAt - 2, 0), Math.max(answerAt, 0))
+  const isNoted = notes?.type === 'tools' && notes.messages.every(({ toolName }) => toolName === 'memory_write')
+  return text?.type === 'text' && isNoted ? beginningOfAnswer(segments, answerAt - 2) : Math.max(answerAt, 0)
 }
 
 /** The code of a text that is nothing but a widget, whose end may still be missing. */

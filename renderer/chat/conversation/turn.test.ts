@@ -5,12 +5,13 @@ import { groupMessages, type TurnSegment } from './display-items.ts'
 import { deriveThoughtTitle } from './thoughts.ts'
 import { joinPieces, layOutTurn } from './turn-layout.ts'
 
-const roles = { u: 'user', s: 'system', t: 'tool' } as const
+const roles = { u: 'user', s: 'system', t: 'tool', memory_write: 'tool' } as const
 
-/** "u", "s" and "t" are messages of those roles, any other text is the assistant's. */
+/** "u", "s" and "t" are messages of those roles, as is the name of a tool; any other text is the assistant's. */
 function messages(...texts: string[]): TabMessage[] {
   return texts.map((content, index) => {
-    return { id: `${index}`, role: roles[content as keyof typeof roles] ?? 'assistant', content, timestamp: 0 }
+    const role = roles[content as keyof typeof roles] ?? 'assistant'
+    return { id: `${index}`, role, content, timestamp: 0, ...(role === 'tool' && { toolName: content }) }
   })
 }
 
@@ -39,6 +40,11 @@ const layouts = [
   },
   { turn: ['I found', 't', '- one\n- two'], thought: ['t'], shown: ['I found\n\n- one\n- two'] },
   { turn: ['t', 't'], thought: [], shown: ['tt'] },
+  {
+    turn: ['Looking.', 't', 'The answer.', 'memory_write', 'Noted.'],
+    thought: ['Looking.', 't'],
+    shown: ['The answer.', 't', 'Noted.'],
+  },
   {
     turn: ['Looking.', 't', 'The answer.', 't', '<suggestions>\nWhy?\n</suggestions>'],
     thought: ['Looking.', 't'],
