@@ -25,7 +25,7 @@ export function followMainProcess({ tarvio, sessions, theme }: Surroundings): ()
   followSharedContexts(tarvio, sessions)
   followOrbs(tarvio, sessions, theme)
   tarvio.onMainChatSystemMessage(({ agentName, content }) =>
-    sessions.getState().addSystemMessage(agentName ? `[${agentName}] ${content}` : content),
+    sessions.getState().addSystemMessage(agentName ? `[${agentName}] ${content}` : content, true),
   )
   return () => {
     handOnText()

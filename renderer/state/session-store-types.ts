@@ -83,7 +83,7 @@ export type TabActions = {
   /** These three are about the active tab. */
   removeAttachment(attachmentId: string): void
   clearAttachments(): void
-  addSystemMessage(content: string): void
+  addSystemMessage(content: string, isNews?: boolean): void
   setChatMode(mode: ChatMode): void
   buildYourOwn(): void
   setPreferredModel(model: string | null): void

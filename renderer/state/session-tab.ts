@@ -29,6 +29,8 @@ export type TabMessage = Omit<ChatMessageRecord, 'attachments' | 'connectedWindo
 
   // These are of the page alone and are not stored.
   connectedTabs?: ConnectedTab[]
+  /** An agent has told it, and the model that answers here has not heard it. */
+  isNews?: boolean
   /** How the run names the call of a tool card. */
   toolCall?: { id?: string; index?: number }
 }

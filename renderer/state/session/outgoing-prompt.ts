@@ -5,6 +5,7 @@ import { retoldConversation } from '../../../window-bridge/context-prefixes.ts'
 import type { BrowserTab } from '../../../window-bridge/prompt-context.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { getModelContextWindow } from '../model-labels.ts'
 import type { SessionState } from '../session-store-types.ts'
 import { type SessionTab, sentFiles, type TabMessage, versionId } from '../session-tab.ts'
@@ -47,7 +48,7 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
   ])
   const windowBlocks = windows.map(({ block }) => block)
   const contexts = fitContexts(tabs, windowBlocks, getModelContextWindow(preferredModel))
-  const prompt = [...contexts, ...files.blocks, message.content].join('\n\n')
+  const prompt = [...contexts, ...files.blocks, ...newsIn(before.messages), message.content].join('\n\n')
   const recovery = before.needsContextRecovery && buildContextRecoveryPreamble(before.messages)
   const screenshots = windows.flatMap(({ image }) => image ?? [])
   const areSeen = screenshots.length > 0 && (reader === 'cli' || (await seesPictures(tarvio, preferredModel)))
@@ -57,6 +58,14 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
     imagePaths: files.imagePaths,
     documents: files.documents,
   }
+}
+
+/** What agents have told since the last prompt. "Tell me more" may be about that. */
+function newsIn(messages: readonly TabMessage[]): string[] {
+  const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+  return since
+    .filter(({ isNews }) => isNews)
+    .map(({ content }) => `<may_refer_to>\n${withoutClosingTag('may_refer_to', content)}\n</may_refer_to>`)
 }
 
 /**

@@ -171,8 +171,9 @@ export function createTabActions(
       }))
     },
     clearAttachments: () => changeActiveTab(access, () => ({ attachments: [] })),
-    addSystemMessage(content) {
-      changeActiveTab(access, ({ messages }) => ({ messages: [...messages, newMessage('system', content)] }))
+    addSystemMessage(content, isNews) {
+      const message = newMessage('system', content, { ...(isNews && { isNews }) })
+      changeActiveTab(access, ({ messages }) => ({ messages: [...messages, message] }))
     },
     setChatMode(chatMode) {
       changeActiveTab(access, () => ({ lastHandledChatMode: chatMode }), { chatMode })
