@@ -55,7 +55,11 @@ export class AnswerWriter {
   complete(tabId: string, text: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab?.hasMissedText) return
-    const answer = text ? (this.#open.get(tabId) ?? this.#goOn(tab) ?? this.#begin(tab)) : undefined
+    // It may be in the middle of a call already.
+    const said = tab.messages.slice(0, tab.messages.findLastIndex(({ toolStatus }) => toolStatus !== 'running') + 1)
+    const answer = text
+      ? (this.#open.get(tabId) ?? this.#goOn({ ...tab, messages: said }) ?? this.#begin(tab))
+      : undefined
     if (answer) Object.assign(answer, this.#read(tab, text))
     changeTab(this.#access, tabId, ({ messages }) => ({
       hasMissedText: false,

@@ -1,5 +1,6 @@
 import { type PublicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import type { TabMessage } from '../session-tab.ts'
+import { finished } from './run-state.ts'
 import { publicResult } from './tool-cards.ts'
 
 /**
@@ -17,9 +18,9 @@ export function withMissedAnswers(messages: TabMessage[], told: TabMessage[], ru
 
   const whole = answers.map((answer) => ({ ...answer, content: publicContent(answer, rules) }))
   const completed = noted.map((message, at) => {
-    const { content = '', toolStatus = message.toolStatus } = whole[at] ?? {}
+    const { content = '' } = whole[at] ?? {}
     if (content.length <= message.content.length) return message
-    return { ...message, content, ...(toolStatus && { toolStatus }) }
+    return message.role === 'tool' ? finished({ ...message, content }) : { ...message, content }
   })
   return [...messages.slice(0, promptAt + 1), ...completed, ...whole.slice(noted.length)]
 }

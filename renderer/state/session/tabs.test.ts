@@ -251,6 +251,11 @@ test('a reopened conversation tells of an answer that was cut off, and only of t
   assert.deepEqual(await reopen(), ['assistant: Once upon a time.'])
 })
 
+const soFar = (text: string): NormalizedEvent => ({
+  type: 'task_update',
+  message: { model: '', id: '', role: 'assistant', content: [{ type: 'text', text }], stop_reason: 'stop', usage: {} },
+})
+
 test('an answer goes on where it was when the page was loaded anew, with what was said meanwhile', async () => {
   const prompt = { id: 'm1', role: 'user', content: 'Tell a story', timestamp: 1 }
   const cut = { id: 'm3', role: 'assistant', content: 'Once upon', timestamp: 3 }
@@ -264,18 +269,7 @@ test('an answer goes on where it was when the page was loaded anew, with what wa
       { role: 'tool', toolName: 'web_search', content: 'Three stories', timestamp: 2 },
     ],
   })
-  const soFar: NormalizedEvent = {
-    type: 'task_update',
-    message: {
-      model: '',
-      id: '',
-      role: 'assistant',
-      content: [{ type: 'text', text: 'Once upon a time.' }],
-      stop_reason: 'stop',
-      usage: {},
-    },
-  }
-  overlay.link.answer('tarvio:create-session', () => overlay.report(soFar))
+  overlay.link.answer('tarvio:create-session', () => overlay.report(soFar('Once upon a time.')))
   await overlay.store.getState().reopenRunning()
   assert.partialDeepStrictEqual(overlay.tab(), { id: 'talk', status: 'running', activeRequestId: 'r1' })
   overlay.report(say(' The end.'))
@@ -287,6 +281,32 @@ test('an answer goes on where it was when the page was loaded anew, with what wa
   overlay.report(completeRun)
   assert.partialDeepStrictEqual(overlay.sentOn('tarvio:chat-save-message').at(-1), ['talk', { id: 'm3' }])
   assert.deepEqual(overlay.sentOn('tarvio:restore-session'), [])
+})
+
+test('what was said before a tool call stands there once when the page is loaded anew during the call', async () => {
+  const call = { id: 'm3', role: 'tool', content: '', timestamp: 3, toolName: 'write_file', toolStatus: 'running' }
+  const overlay = openOverlay({
+    'tarvio:tab-health': { tabs: [{ tabId: 'talk', alive: true, activeRequestId: 'r1', claudeSessionId: 'file' }] },
+    'tarvio:chat-get-conversation': { id: 'talk', title: 'Story' },
+    'tarvio:chat-get-messages': [
+      { id: 'm1', role: 'user', content: 'Write a story', timestamp: 1 },
+      { id: 'm2', role: 'assistant', content: 'I write', timestamp: 2, isUnfinished: true },
+      call,
+    ],
+    'tarvio:load-session': [{ role: 'user', content: 'Write a story', timestamp: 1 }],
+  })
+  overlay.link.answer('tarvio:create-session', () => overlay.report(soFar('I write it.')))
+  await overlay.store.getState().reopenRunning()
+  overlay.report({ type: 'tool_call_complete', index: 0, result: 'Written' }, say('There it is.'), completeRun)
+  assert.deepEqual(overlay.shown().slice(1), [
+    'assistant: I write it.',
+    'write_file: Written',
+    'assistant: There it is.',
+  ])
+  const saved = overlay
+    .sentOn('tarvio:chat-save-message')
+    .findLast(([, message]) => (message as typeof call).id === 'm3')
+  assert.equal((saved![1] as { isUnfinished?: true }).isUnfinished, undefined)
 })
 
 test('an answer that ended while the page was loaded anew is there when its conversation is reopened', async () => {

@@ -4,6 +4,7 @@ import type { MediaType } from '../../../window-bridge/media.ts'
 import { type PublicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import type { TabMessage, ToolMedia } from '../session-tab.ts'
 import { newMessage } from './changes.ts'
+import { finished } from './run-state.ts'
 
 export function newToolCard(
   toolName: string,
@@ -30,8 +31,7 @@ export function completeToolCard(
   const shown = result && (isPrinted && !rules.refuses ? result.trimEnd() : publicResult(result, rules))
   const isFailure = hasFailed && !isPrinted
   return messages.with(cardAt, {
-    ...card,
-    toolStatus: 'completed',
+    ...finished(card),
     content: isFailure ? JSON.stringify({ success: false, error: shown || 'This failed.' }) : shown || card.content,
     ...(media.length && { attachments: [...(card.attachments ?? []), ...media] }),
   })
