@@ -531,6 +531,8 @@ test('a change on another computer counts at once, and leaves there what is miss
   manager.records.updateAgent('ann', { goal: 'Rests' })
   manager.records.applyAgentFromCloud({ ...pushed(), agent_id: 'twin' })
   assert.partialDeepStrictEqual(manager.getAgentConfig('twin'), { tools, budget: { perDayTokens: 900 } })
+  manager.records.applyAgentFromCloud({ agent_id: 'eve', updated_at: 1, config: '{"schedule":"0 7 * * *"}' })
+  assert.equal(calls.at(-1), 'startCron eve')
 })
 
 test('what an agent tells the user in any run also stands in the chat with it', async (t) => {

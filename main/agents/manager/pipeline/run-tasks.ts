@@ -24,7 +24,6 @@ type Dependencies = {
   dreams: AgentDreams
   /** False while the user has none. */
   findUsualModel: (agent: LoadedAgent) => boolean
-  /** Agents that came from the cloud get a runtime only now. */
   ensureRuntime: (agent: LoadedAgent) => NonNullable<LoadedAgent['runtime']>
   broadcastStatus: (agent: LoadedAgent) => void
   now: () => number

@@ -405,9 +405,8 @@ export class AgentRecords {
     this.#try(`${config.id} was not placed`, () => agentSections.placeAgent(config))
   }
 
-  /** It gets its runtime at its first run. */
   #addFromCloud(id: string, row: Record<string, unknown>) {
-    const { services, agents, openAgent } = this.#dependencies
+    const { services, agents, openAgent, start } = this.#dependencies
     const config = createDefaultRecord(row, id, pickDefaultModel(services.providerManager), services.now())
     applySyncRow(config, row, this.#findPlaceHere)
     this.applyAgentProviderPolicy(config)
@@ -420,7 +419,8 @@ export class AgentRecords {
     this.#place(config)
     agent.save()
     this.#joinChannels(config)
-    this.#dependencies.services.agentSprites.assignSprite(id)
+    start(agent)
+    services.agentSprites.assignSprite(id)
   }
 
   /** Those of its organisation and its division. */
