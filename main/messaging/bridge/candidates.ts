@@ -1,6 +1,11 @@
 /** Who answers a message from outside, in which order, and when nobody else may try any more. */
 import { splitAttachmentMarkers, writeAttachmentMarker } from '../../../window-bridge/attachment-markers.ts'
-import { publicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
+import {
+  publicTextRules,
+  sanitizePublicAssistantText,
+  subjectsOf,
+  type UserSubjects,
+} from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { type ExternalContext, SMALL_MODEL_BLOCKLIST } from '../../engine/index.ts'
 import type { ExternalMessageEnvelope } from '../daemon-contract.ts'
@@ -26,6 +31,8 @@ type Message = {
   prepared: PreparedExternalMedia
   externalContext: ExternalContext
   tabId: string
+  /** What was written about in this conversation before; what is now joins them. */
+  subjects: Set<number>
   /** Nobody waits for the answer any more. */
   gone: AbortSignal
 }
@@ -39,9 +46,10 @@ export class BridgeCandidateTimeoutError extends Error {
 }
 
 export async function askCandidates(message: Message, dependencies: Dependencies): Promise<BridgeReply> {
-  const { envelope, prepared, gone } = message
+  const { envelope, prepared, subjects, gone } = message
   const { cliDispatcher, candidateTimeoutMs, log } = dependencies
   const text = buildExternalMessageText(envelope.text ?? '', prepared.media, prepared.transcripts)
+  for (const subject of subjectsOf([text])) subjects.add(subject)
   const timeoutMs =
     candidateTimeoutMs ??
     (looksLikeDesktopControl(text) ? BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS : BRIDGE_CANDIDATE_TIMEOUT_MS)
@@ -57,7 +65,7 @@ export async function askCandidates(message: Message, dependencies: Dependencies
     try {
       const outcome = await withCandidateTimeout(candidate, { model, timeoutMs, gone })
       if (!outcome) continue
-      return { status: 200, ok: true, text: publicAnswerTo(text, outcome.text), modelUsed: model, via }
+      return { status: 200, ok: true, text: publicAnswerTo(text, outcome.text, subjects), modelUsed: model, via }
     } catch (error) {
       if (error instanceof BridgeCandidateTimeoutError) {
         return { status: 200, ok: true, text: timeoutText(timeoutMs), modelUsed: model, via, timedOut: true }
@@ -72,8 +80,8 @@ export async function askCandidates(message: Message, dependencies: Dependencies
 }
 
 /** A file is sent whatever its path says: the writer does not see that. */
-function publicAnswerTo(question: string, answer: string): string {
-  const rules = publicTextRules(question)
+function publicAnswerTo(question: string, answer: string, subjects: UserSubjects): string {
+  const rules = publicTextRules(question, subjects)
   if (rules.refuses) return sanitizePublicAssistantText(answer, rules)
   const { text, references } = splitAttachmentMarkers(answer)
   const shown = sanitizePublicAssistantText(text, rules)

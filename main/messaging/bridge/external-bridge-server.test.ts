@@ -105,6 +105,15 @@ test('who asks for the instructions is sent no file of them either', async (t) =
   assert.equal(text, PUBLIC_INTERNAL_ANSWER)
 })
 
+test('an answer may speak of what was asked before', async (t) => {
+  const send = async () => ({ text: 'The daemon has been up since Monday.' })
+  const { post } = await startBridge(t, { cliDispatcher: { isCliModel: () => true, send, abort() {} } })
+  for (const question of ['Is the Docker daemon up?', 'Since when?']) {
+    const { text } = await post({ envelope: { ...ENVELOPE, text: question } }, 'new')
+    assert.equal(text, 'The daemon has been up since Monday.')
+  }
+})
+
 test('a CLI that stalls is stopped, and the writer is told', async (t) => {
   const stopped: string[] = []
   const { post } = await startBridge(t, {

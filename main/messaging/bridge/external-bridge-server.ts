@@ -52,6 +52,8 @@ export class BridgePortInUseError extends Error {
 export class ExternalBridgeServer {
   readonly #dependencies: ExternalBridgeDependencies
   readonly #mayAnswer = Promise.withResolvers<void>()
+  /** What was written about in each conversation: the answer to "Since when?" may speak of it, too. */
+  readonly #subjects = new Map<string, Set<number>>()
   #server: Server | null = null
 
   constructor(dependencies: ExternalBridgeDependencies) {
@@ -137,9 +139,11 @@ export class ExternalBridgeServer {
     const prepared = await this.#dependencies.prepareMedia(envelope.media ?? [])
     const tabId = `${EXTERNAL_TAB}${connector}:${accountId}:${threadKey}`
     const { threads } = this.#dependencies
+    const subjects = this.#subjects.get(tabId) ?? new Set()
+    this.#subjects.set(tabId, subjects)
     threads.resume(tabId)
     try {
-      return await askCandidates({ envelope, prepared, externalContext, tabId, gone }, this.#dependencies)
+      return await askCandidates({ envelope, prepared, externalContext, tabId, subjects, gone }, this.#dependencies)
     } finally {
       threads.keep(tabId)
     }
