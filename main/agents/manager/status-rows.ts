@@ -176,7 +176,7 @@ export class StatusRows {
 }
 
 /** The runtime does not know what a coding CLI has said, nor what came before the app was started. */
-function getLastOutput(agent: LoadedAgent): string {
+export function getLastOutput(agent: LoadedAgent): string {
   const { adapterType = 'openai_inprocess', status } = agent.config
   if (status === 'running' || status === 'pending_approval') return '' // what it said before is not what it does now
   const output = adapterType === 'openai_inprocess' && agent.runtime?.getLastOutput()

@@ -57,7 +57,7 @@ test('an agent gets no right to delete others by making or instructing a chief',
 test('workers do their subtasks side by side, or none begins', async (t) => {
   const office = await openTestOffice(t)
   const lead = await office.hire('Lead', { isManager: true, agentRole: 'cto', goal: 'Ship it' })
-  await office.hire('Ann', { goal: 'Count' })
+  const ann = await office.hire('Ann', { goal: 'Count' })
   await office.hire('Bob')
   assert.equal(
     await office.call(lead, 'list_agents'),
@@ -75,8 +75,11 @@ test('workers do their subtasks side by side, or none begins', async (t) => {
     answer,
     /^Dispatched 2 workers: 2 succeeded, 0 failed\.\n\n\[1\] Ann — FULFILLED \(\d+ms\)\n12 roses\n\n\[2\] Bob — FULFILLED \(\d+ms\)\n/,
   )
-  assert.match(
-    await office.call(lead, 'check_agent_status', { agentName: 'ann' }),
-    /^Name: Ann\nRole: Works\nStatus: idle\nFail count: 0\nGoal: Count\nLast output: 12 roses$/,
-  )
+  for (const adapterType of ['openai_inprocess', 'claude_local'] as const) {
+    ann.adapterType = adapterType
+    assert.match(
+      await office.call(lead, 'check_agent_status', { agentName: 'ann' }),
+      /^Name: Ann\nRole: Works\nStatus: idle\nFail count: 0\nGoal: Count\nLast output: 12 roses$/,
+    )
+  }
 })

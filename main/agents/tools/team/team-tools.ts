@@ -5,6 +5,7 @@ import { askToDeleteAgent } from '../../agent-permissions.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import { isSameOrg } from '../../manager/messaging/team-directory.ts'
 import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
+import { getLastOutput } from '../../manager/status-rows.ts'
 import type { ApprovalSubject } from '../../runtime/run/approvals.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
@@ -37,7 +38,7 @@ export function createTeamTools({ agentManager }: Dependencies) {
       const agent = found && agents.get(found.id)
       if (!agent) return toolErrorResult(`Agent "${agentName}" not found in your group`)
       const { name, role, status, failCount, schedule, goal } = agent.config
-      const output = cutText(agent.runtime?.getLastOutput() ?? '', SHOWN_OUTPUT)
+      const output = cutText(getLastOutput(agent), SHOWN_OUTPUT)
       return [
         `Name: ${name}`,
         `Role: ${role}`,
