@@ -12,7 +12,7 @@ export function useSpokenAnswer(list: RefObject<HTMLElement | null>, isBusy: boo
   }, [isBusy, list])
 }
 
-/** Of what came after the question, the end: an answer, or why there is none. */
+/** What came last: an answer, or why there is none. */
 function latestWords(list: HTMLElement | null): string {
   const latest = [...(list?.querySelectorAll('.conversation-item') ?? [])].at(-1)
   const texts = latest?.querySelectorAll<HTMLElement>('.answer, .system-message') ?? []

@@ -118,7 +118,7 @@ export function getToolDescription(name: string, input?: ToolInput): string {
   if (!input) return humanToolVerb(name)
   const read: Read = (...names) => names.map((field) => textOf(input[field])).find(Boolean) ?? ''
   const action = actionOfMcpTool(name)
-  if (action) return entryOf(ACTIONS, action)?.(read, input) ?? sentence(action)
+  if (action) return entryOf(ACTIONS, action.replace(/^browser_/, ''))?.(read, input) ?? sentence(action)
   const describe = entryOf(DESCRIPTIONS, name)
   if (describe) return describe(read, input)
   return name.startsWith('orb_') ? describeOrbCall(name) : humanToolVerb(name)
