@@ -21,6 +21,7 @@ const calls: [name: string, input: ToolInput | undefined, description: string][]
   ['mcp__browser__take_screenshot', undefined, 'Take screenshot'],
   ['mcp__tarvio_cua__eb_navigate', { url: 'https://a.example' }, 'Navigate to https://a.example'],
   ['mcp__tarvio_cua__browser_click', {}, 'Click'],
+  ['eb_get_state', {}, 'Read page'],
   ['mcp__tarvio_connectors__tarvio_gmail_search', {}, 'Gmail search'],
   ['mcp__browser__find', { query: 'Log in' }, 'Find: "Log in"'],
   ['mcp__files__list_pages', {}, 'List pages'],

@@ -108,13 +108,13 @@ export function describeOrbCall(name: string): string {
 
 /**
  * "mcp__browser__take_screenshot" asks a server named "browser" to "take_screenshot". Of a server that the user has added, the name
- * holds its id: "mcp_custom_docs-m3x1_search". Tarvio's own servers begin the names of their tools with "tarvio_" and "eb_". Null
- * for the names of other tools.
+ * holds its id: "mcp_custom_docs-m3x1_search". Tarvio's own servers begin the names of their tools with "tarvio_" and "eb_", and
+ * Codex names no servers: "eb_navigate". Null for the names of other tools.
  */
 export function actionOfMcpTool(name: string): string | null {
   const action = name.startsWith('mcp__')
     ? name.slice(name.lastIndexOf('__') + 2)
-    : /^mcp_custom_[^_]*_(.+)/.exec(name)?.[1]?.replaceAll('-', '_')
+    : /^(?:mcp_custom_[^_]*_|eb_)(.+)/.exec(name)?.[1]?.replaceAll('-', '_')
   return action?.toLowerCase().replace(/^(?:tarvio|eb)_/, '') ?? null
 }
 
