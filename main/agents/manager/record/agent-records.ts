@@ -249,14 +249,6 @@ export class AgentRecords {
     return true
   }
 
-  /** Whoever holds a manager's seat rests while it has no schedule of its own. */
-  setAgentCronPaused(agentId: string, paused: boolean): void {
-    const agent = this.#dependencies.agents.get(agentId)
-    if (!agent || (agent.config.cronPaused ?? false) === paused) return
-    agent.config.cronPaused = paused
-    agent.save()
-  }
-
   /** Nobody has chosen what it is given here in place of a model that only another device of the user has. */
   applyAgentProviderPolicy(config: AgentConfig): void {
     const { model, adapterType } = config
