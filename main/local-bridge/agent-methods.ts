@@ -31,7 +31,7 @@ const MAIN_CHAT = MAIN_CHAT_MCP_IDENTITY.agentId
 const NOT_DELIVERED = 'The message was not delivered.'
 /** In place of a reply, the sender may read why there can be none. */
 const REFUSAL =
-  /^(Cannot deliver: (sender agent|teammate ")|Cannot message "|You cannot send a message to yourself|Cross-organization messaging is restricted)/
+  /^(Cannot deliver: (sender agent|teammate "|several teammates)|Cannot message "|You cannot send a message to yourself|Cross-organization messaging is restricted)/
 
 export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> & {
   agentManager: AgentManager

@@ -35,6 +35,7 @@ test('who may write to whom', async (t) => {
     { name: 'Dan', ...a, status: 'paused' as const },
     { name: 'Eve', ...a, orgId: 'other', agentRole: 'ceo' },
     { name: 'Fay', ...a, orgId: 'other' },
+    ...['gus-1', 'gus-2'].map((id) => ({ id, name: 'Gus', role: 'Digs', ...a, parentAgentId: 'ann' })),
   ]
   const { office, send } = await openOffice(t, people, ({ task }) => ({ output: `Heard: ${task}` }))
   const cases: [sender: string, recipient: string, answer: RegExp][] = [
@@ -47,9 +48,11 @@ test('who may write to whom', async (t) => {
     ['ann', 'Dan', /"Dan" is paused/],
     ['ann', 'cat', /^Heard: Peer message from Ann: Hi$/],
     ['eve', 'Fay', /^Heard/],
+    ['ann', 'Gus', /several teammates are called "Gus": gus-\d \(Digs\), gus-\d \(Digs\)\. Give the id/],
+    ['ann', 'gus-2', /^Heard/],
   ]
   for (const [sender, recipient, answer] of cases) assert.match(await send(sender, recipient), answer)
-  assert.equal(office.runs.length, 2)
+  assert.equal(office.runs.length, 3)
 })
 
 test('a place in the chart decides before the department does', async (t) => {

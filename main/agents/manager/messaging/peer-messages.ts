@@ -1,5 +1,7 @@
 /** Agents write to each other. Who may write to whom follows from the organisation; a message is a run of its recipient. */
+import { oneLine } from '../../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { cutText } from '../../../cut-text.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
@@ -14,6 +16,7 @@ export const MAX_CHAIN_DEPTH = 3
 export const CHAIN_TOO_DEEP = 'Message chain too deep. Summarize what you need and ask your manager to coordinate.'
 
 const REPLY_TIMEOUT_MS = 5 * 60_000
+const SHOWN_OF_ROLE = 100
 
 type Dependencies = {
   agents: LoadedAgents
@@ -46,9 +49,14 @@ export class PeerMessages {
     const { senderId, recipientName, text, waitForReply, chainDepth } = message
     const sender = agents.get(senderId)?.config
     if (!sender) return 'Cannot deliver: sender agent not found.'
-    const recipient = this.#findRecipient(sender, recipientName)
+    const recipients = this.#findRecipients(sender, recipientName)
+    const [recipient, another] = recipients
     if (!recipient) {
       return `Cannot deliver: teammate "${recipientName}" not found. Check the exact name from your team roster.`
+    }
+    if (another) {
+      const ids = recipients.map(({ id, role }) => `${id} (${cutText(oneLine(role), SHOWN_OF_ROLE)})`).join(', ')
+      return `Cannot deliver: several teammates are called "${recipientName}": ${ids}. Give the id in place of the name.`
     }
     const refusal = this.#findRefusal(sender, recipient, recipientName)
     if (refusal) return refusal
@@ -100,19 +108,20 @@ export class PeerMessages {
     })
   }
 
-  /** Those whom the sender knows come first, then the others of its organisation. */
-  #findRecipient(sender: AgentConfig, name: string): AgentConfig | undefined {
+  /** Those whom the sender knows come first, then the others of its organisation. Several only where it knows them all. */
+  #findRecipients(sender: AgentConfig, name: string): AgentConfig[] {
     const { agents, team } = this.#dependencies
+    const recipient = agents.get(name.trim())
+    if (recipient) return [recipient.config]
     const wanted = name.trim().toLowerCase()
     const namesakes = Array.from(agents, ({ config }) => config).filter(
-      (config) => config.name.toLowerCase() === wanted || config.id === name.trim(),
+      (config) => config.name.toLowerCase() === wanted,
     )
     const colleagues = namesakes.length > 1 ? team.listScopedAgentsFor(sender.id) : []
-    return (
-      namesakes.find((config) => colleagues.includes(config)) ??
-      namesakes.find((config) => isSameOrg(config, sender)) ??
-      namesakes[0]
-    )
+    const known = namesakes.filter((config) => colleagues.includes(config))
+    if (known.length > 0) return known
+    const stranger = namesakes.find((config) => isSameOrg(config, sender)) ?? namesakes[0]
+    return stranger ? [stranger] : []
   }
 
   #findRefusal(sender: AgentConfig, recipient: AgentConfig, name: string): string | null {
