@@ -26,7 +26,7 @@ type Options = {
   userAgent: string
   nextPageId: () => number
 }
-type TargetInfo = { targetId: string; type: string; url: string; openerId?: string; canAccessOpener: boolean }
+type TargetInfo = { targetId: string; type: string; openerId?: string; canAccessOpener: boolean }
 
 /** Starts with its first page, and again with the next one should the process ever die. */
 export class PartitionBrowser {
@@ -60,11 +60,19 @@ export class PartitionBrowser {
       id: this.#options.nextPageId(),
       session,
       openSession: (id) => connection.session(id),
-      closeTarget: () => closeWithPopups(connection.browser, targetId),
+      closeTarget: () => this.#closeWithRefused(connection.browser, targetId),
       createFrames: (pictures) => new FrameCapture(pictures),
     })
     this.#pages.set(targetId, page)
     return page
+  }
+
+  /** A refused window that never got an address is still there, and nobody sees it. */
+  async #closeWithRefused(browser: DevTools, targetId: string) {
+    const { targetInfos } = (await browser.send('Target.getTargets')) as { targetInfos: TargetInfo[] }
+    const isRefused = (target: TargetInfo) => target.openerId === targetId && !this.#pages.has(target.targetId)
+    const closing = targetInfos.filter((target) => target.targetId === targetId || isRefused(target))
+    await Promise.all(closing.map((target) => browser.send('Target.closeTarget', { targetId: target.targetId })))
   }
 
   /** Resolves when the data is saved and the folder is free. */
@@ -150,12 +158,4 @@ function refusePopup(browser: DevTools, popup: DevTools, targetId: string, opene
     await browser.send('Target.closeTarget', { targetId }).catch(() => {})
   })
   popup.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
-}
-
-/** Those that never got an address: nobody sees them. */
-async function closeWithPopups(browser: DevTools, targetId: string) {
-  const { targetInfos } = (await browser.send('Target.getTargets')) as { targetInfos: TargetInfo[] }
-  const isBlankPopup = ({ openerId, url }: TargetInfo) => openerId === targetId && (!url || url === 'about:blank')
-  const closing = targetInfos.filter((target) => target.targetId === targetId || isBlankPopup(target))
-  await Promise.all(closing.map((target) => browser.send('Target.closeTarget', { targetId: target.targetId })))
 }

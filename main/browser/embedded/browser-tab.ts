@@ -116,6 +116,7 @@ export class BrowserTab {
         follow(request.url)
       }),
       tab.on('Page.documentOpened', () => follow('about:blank')), // the opener writes the page itself, such as a receipt
+      opener.#page.on('closed', () => void tab.close()), // nobody has seen it, nor will
     ]
     tab.#prepare().catch(() => {}) // it was closed at once
     return tab

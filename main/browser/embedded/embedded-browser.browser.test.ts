@@ -508,6 +508,14 @@ test('a window for a sign-in is a tab like others, and tells the page that has o
     while ((await readState()).title !== 'signed in') await wait(10)
     assert.ok(await browsers.getPicture('ada', 80))
   }
+  await act('click', await indexOf('Sign in here'))
+  while ((await readState()).title !== 'Consent') await wait(10)
+  const session = browsers.getSession('ada')!
+  const { opener } = session.activeTab!
+  await session.closeTab(opener!.id)
+  while (!opener!.isGone) await wait(10)
+  assert.ok(await indexOf('Allow'), 'it stays without the page that has written it')
+  await open('/account')
   await act('click', await indexOf('Sign in too late'))
   const before = await countTabs()
   await open('/form')
