@@ -3,7 +3,6 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
-import type { AgentSections } from '../organisation.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import type { AgentWaits } from './agent-waits.ts'
 
@@ -18,12 +17,12 @@ export type ParallelOutcome = { agentId: string; agentName: string; durationMs: 
 type Dependencies = {
   agents: LoadedAgents
   waits: AgentWaits
-  agentSections: Pick<AgentSections, 'findSectionListing'>
   executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
   now: () => number
   log: (message: string) => void
 }
 
+/** Whom the manager may send to work is known to who calls this. */
 export async function executeParallel(
   supervisorId: string,
   tasks: readonly ParallelTask[],
@@ -34,7 +33,7 @@ export async function executeParallel(
   if (!supervisor) throw new Error(`Supervisor "${supervisorId}" not found`)
   const { name, isManager } = supervisor.config
   if (!isManager) throw new Error(`Agent "${name}" is not a manager`)
-  for (const { agentId } of tasks) checkWorker(agentId, supervisor, dependencies)
+  for (const { agentId } of tasks) if (!agents.get(agentId)) throw new Error(`Worker agent "${agentId}" not found`)
 
   const { clock } = supervisor // of the run that waits for the outcomes
   const outcomes: ParallelOutcome[] = []
@@ -52,16 +51,6 @@ export async function executeParallel(
   const failed = outcomes.length - succeeded
   log(`[PARALLEL] Supervisor ${name} dispatched ${outcomes.length} workers, ${succeeded} succeeded, ${failed} failed`)
   return outcomes
-}
-
-function checkWorker(workerId: string, { config }: LoadedAgent, { agents, agentSections }: Dependencies) {
-  const worker = agents.get(workerId)
-  if (!worker) throw new Error(`Worker agent "${workerId}" not found`)
-  const own = agentSections.findSectionListing(config.id)
-  const other = agentSections.findSectionListing(workerId)
-  if (own && other && own.id !== other.id) {
-    throw new Error(`Worker "${worker.config.name}" is not in the same department as supervisor "${config.name}"`)
-  }
 }
 
 async function dispatch({ agentId, task }: ParallelTask, supervisor: LoadedAgent, dependencies: Dependencies) {

@@ -58,7 +58,7 @@ test('workers do their subtasks side by side, or none begins', async (t) => {
   const office = await openTestOffice(t)
   const lead = await office.hire('Lead', { isManager: true, agentRole: 'cto', goal: 'Ship it' })
   const ann = await office.hire('Ann', { goal: 'Count' })
-  await office.hire('Bob')
+  const bob = await office.hire('Bob')
   assert.equal(
     await office.call(lead, 'list_agents'),
     '- Ann (Works) | status: created | goal: Count\n- Bob (Works) | status: created',
@@ -82,4 +82,11 @@ test('workers do their subtasks side by side, or none begins', async (t) => {
       /^Name: Ann\nRole: Works\nStatus: idle\nFail count: 0\nGoal: Count\nLast output: 12 roses$/,
     )
   }
+
+  ann.adapterType = 'openai_inprocess'
+  const department = office.orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
+  for (const { id } of [ann, bob]) office.agentSections.moveAgentToSection(id, department.id)
+  office.managerSeats.assignManager('org', 'default-org', lead.id)
+  office.agentSections.syncSectionMembership() // as at each start
+  assert.match(await dispatch('Ann', 'Bob'), /^Dispatched 2 workers/)
 })
