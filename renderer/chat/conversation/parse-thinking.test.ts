@@ -57,4 +57,6 @@ test('suggestions on one line are told apart by their beginnings', () => {
     'How does Y work?',
     'Tell me more',
   ])
+  const lines = ['Is there an Open Source one?', 'Show me How to begin']
+  assert.deepEqual(extractSuggestionItems(lines.join('\n')), lines)
 })

@@ -22,13 +22,13 @@ const MAX_ITEMS = 3
 
 /** What stands in a suggestions block: one on each line, or all on one. A model may repeat itself, so no more is read than is taken. */
 export function extractSuggestionItems(raw: string): string[] {
-  return raw
-    .replace(END_TAG, '\n')
-    .split(/\n+/)
+  const lines = raw.replace(END_TAG, '\n').trim().split(/\n+/)
+  const isOneLine = lines.length === 1 // on a line of its own, "Is there an Open Source one?" is whole
+  return lines
     .values()
     .map(cleanSuggestionItem)
     .flatMap((line) => line.split(SENTENCE_ENDS))
-    .flatMap((sentence) => sentence.split(BEGINNINGS))
+    .flatMap((sentence) => (isOneLine ? sentence.split(BEGINNINGS) : [sentence]))
     .map(cleanSuggestionItem)
     .filter(Boolean)
     .take(MAX_ITEMS)
