@@ -48,6 +48,13 @@ test('what is typed into a field for passwords is neither shown nor noted', asyn
   assert.match(`${(await typeText({ isSecret: false })).answer.action_log}`, /hunter2/)
 })
 
+test('who has not loaded the extension yet is told where it lies', async () => {
+  const chromeExtensionBridge = { ensureConnected: () => Promise.reject(new Error('timeout')) }
+  const more = { chromeExtensionBridge, getExtensionFolder: () => '/extension' } as unknown as Partial<Dependencies>
+  const { error, hint } = (await typeText({}, more)).answer
+  assert.match(`${error} ${hint}`, /^Chrome extension not connected.* from: \/extension$/)
+})
+
 test('a task stands although its trace cannot be saved; keys in errors do not reach the log', async () => {
   const save = () => {
     throw new Error('ENOSPC')

@@ -30,6 +30,8 @@ type Dependencies = {
 /** Works in the user's own browser, in tabs of its own. */
 export function createBrowserTool(dependencies: Dependencies) {
   const { chromeExtensionBridge, chatModels, automationTraces, getExtensionFolder, log } = dependencies
+  const howToLoad = () =>
+    `Open chrome://extensions, enable Developer Mode, and load the Tarvio extension from: ${getExtensionFolder()}`
   return {
     async control_browser({ instruction: given, max_steps }, turn) {
       const instruction = textOf(given).trim()
@@ -47,6 +49,7 @@ export function createBrowserTool(dependencies: Dependencies) {
         log(`control_browser ensureConnected failed: ${errorMessage(error)}`)
         return {
           error: 'Chrome extension not connected. Make sure Chrome is running with the Tarvio extension loaded.',
+          hint: `Few users have loaded it yet. Tell them how: ${howToLoad()}`,
         }
       }
 
@@ -77,9 +80,7 @@ export function createBrowserTool(dependencies: Dependencies) {
         const message = errorMessage(error)
         log(`control_browser error: ${withoutKeys(message)}`)
         if (!/not connected|extension not/i.test(message)) return { error: `Browser task failed: ${message}` }
-        return {
-          error: `Chrome extension not connected. Open chrome://extensions, enable Developer Mode, and load the Tarvio extension from: ${getExtensionFolder()}`,
-        }
+        return { error: `Chrome extension not connected. ${howToLoad()}` }
       }
     },
   } satisfies ToolExecutors
