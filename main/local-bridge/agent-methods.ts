@@ -168,7 +168,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
       const changed = agentManager.records.updateAgent(id, patch, findCaller(params, agentManager))
-      const note = noteOnUpdate(patch, agentManager.agents.get(id))
+      const note = noteOnUpdate(patch, id, agentManager)
       if (changed.length === 0) return { success: true, message: `No changes needed.${note}` }
       return { success: true, changed, message: `Updated ${changed.join(', ')}.${note}` }
     }),

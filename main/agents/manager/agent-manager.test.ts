@@ -20,6 +20,7 @@ import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
 import { createBudget } from './record/agent-defaults.ts'
+import { noteOnUpdate } from './record/loose-requests.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
 
 const user: RunJobOptions = { source: 'direct', requestedBy: 'user' }
@@ -78,6 +79,10 @@ test('an agent whose model nobody has chosen works with whatever the user has co
   assert.equal(manager.records.getSyncRow(bob.id)?.model, 'mine', 'the user may have chosen it on another computer')
   providers[0]!.authFailed = false
   assert.equal(await modelOfRun(), 'mine')
+
+  const wish = { model: 'opus' }
+  manager.records.updateAgent(bob.id, wish)
+  assert.match(noteOnUpdate(wish, bob.id, manager), /^ It can't work with .* yet/)
 })
 
 test('a new agent runs on a plan that the user has, else with their key', async (t) => {

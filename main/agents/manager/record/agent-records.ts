@@ -26,7 +26,7 @@ import {
   saysStopped,
 } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
-import { applyAgentProviderPolicy, canWork, chooseWay, hasAnyModel } from './provider-policy.ts'
+import { applyAgentProviderPolicy, canWork, chooseWay, hasAnyModel, lacksCli } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
 
@@ -273,6 +273,10 @@ export class AgentRecords {
   }
 
   // ---- telling
+
+  lacksCli(config: AgentConfig): boolean {
+    return lacksCli(config, this.#dependencies.services)
+  }
 
   /** null for an agent that is not loaded. */
   getAgentDetails(agentId: string): AgentDetails | null {

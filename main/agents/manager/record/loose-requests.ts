@@ -3,7 +3,6 @@ import { isBoolean, isNumber, isText } from '../../../../window-bridge/shapes.ts
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
-import type { LoadedAgent } from '../loaded-agents.ts'
 import { type AgentCreationPlan, type AgentCreationRequest, describeUnknownAdapter } from './plan-agent-creation.ts'
 import { describeUnknownSchedule, scheduleToCron } from './schedule-to-cron.ts'
 import type { AgentUpdatePatch } from './update-agent.ts'
@@ -115,12 +114,19 @@ export function noteOtherModel(
 /** What the model has to know after a change that it wanted. A schedule alone starts no agent again that was stopped. */
 export function noteOnUpdate(
   { model, schedule }: Pick<AgentUpdatePatch, 'model' | 'schedule'>,
-  agent: LoadedAgent | undefined,
+  agentId: string,
+  { agents, records }: Pick<AgentManager, 'agents' | 'records'>,
 ): string {
-  const status = agent?.refreshStatus()
-  const rests = status === 'stopped' || status === 'failed' || (status === 'paused' && !agent?.waitsForBudget)
+  const agent = agents.get(agentId)
+  if (!agent) return ''
+  const { config, waitsForBudget } = agent
+  const { status, model: chosen, adapterType } = config
+  const rests = status === 'stopped' || status === 'failed' || (status === 'paused' && !waitsForBudget)
+  const modelNote =
+    model && records.lacksCli(config)
+      ? ` It can't work with ${chosen} yet: the program of ${adapterType} is missing here, or nobody is signed in to it.`
+      : noteOtherModel(model, config)
   return (
-    noteOtherModel(model, agent?.config) +
-    (schedule && rests ? ` It is ${status}, and does nothing by its schedule until it is run again.` : '')
+    modelNote + (schedule && rests ? ` It is ${status}, and does nothing by its schedule until it is run again.` : '')
   )
 }

@@ -66,6 +66,12 @@ export function canWork({ adapterType, model }: AgentConfig, { providerManager, 
   return providerManager.listProviders().some(({ models, authFailed }) => !authFailed && models.includes(model))
 }
 
+/** Its coding CLI is missing on this computer, or nobody is signed in to it. */
+export function lacksCli({ adapterType }: AgentConfig, { signIns }: Pick<Accounts, 'signIns'>): boolean {
+  const plan = PLANS.find((each) => each.adapterType === adapterType)
+  return plan !== undefined && !signIns.mayRun(plan.cli)
+}
+
 /** Whether the user has any model, also where its key is refused. */
 export function hasAnyModel({ providerManager, signIns }: Accounts): boolean {
   return (

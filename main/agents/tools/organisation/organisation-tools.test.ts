@@ -29,7 +29,7 @@ test('an agent makes colleagues in its own organisation and changes them', async
   assert.equal(await change({ name: '', role: ' ', model: '' }), 'Updated agent "max": no changes.')
   assert.match(
     await change({ model: 'best' }),
-    /: model, adapterType\. It works with gemini\S+: there is no "best" in gemini_local\.$/,
+    /: model, adapterType\. It can't work with gemini\S+ yet: the program of gemini_local is missing/,
   )
   assert.equal(await change({ schedule: 'daily' }), 'Error: Invalid cron expression: "daily"')
   assert.equal(

@@ -51,7 +51,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       await requireFolder('update_agent', { ...patch, name, workspace }, setting)
       const { records } = agentManager
       const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, patch), parts.agent.config)
-      const note = noteOnUpdate(patch, agentManager.agents.get(id)) + noteMissing(patch, found.agent)
+      const note = noteOnUpdate(patch, id, agentManager) + noteMissing(patch, found.agent)
       return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.${note}`
     }),
 

@@ -98,7 +98,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
       const changed = records.updateAgent(id, changes)
-      const note = noteOnUpdate(changes, agentManager.agents.get(id))
+      const note = noteOnUpdate(changes, id, agentManager)
       if (changed.length === 0) {
         return { success: true, message: `No changes needed — all values are already up to date.${note}` }
       }
