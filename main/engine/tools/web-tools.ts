@@ -1,3 +1,7 @@
+import { randomUUID } from 'node:crypto'
+import { writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
 import { pageDecoder } from '../../page-decoder.ts'
@@ -56,7 +60,17 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
   const written = pageDecoder(page, type).decode(page)
   const hasTags = !type || /html|xml/i.test(type) // in source code and data, "<" begins none
   const text = hasTags ? readableText(written) : written
-  return { url, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
+  const rest = text.length > MAX_TEXT_LENGTH && (await keepWhole(text))
+  return { url, ...rest, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
+}
+
+/** Most articles are longer, and their end is what a summary would lack. */
+async function keepWhole(text: string): Promise<{ note: string }> {
+  const path = join(tmpdir(), `tarvio-page-${randomUUID()}.txt`)
+  await writeFile(path, text, { mode: 0o600 })
+  return {
+    note: `Only the beginning is shown. Read on in ${path} with execute_command, which shows 5000 characters at a time.`,
+  }
 }
 
 /** An address may lead to a film, or to a stream without an end. */
