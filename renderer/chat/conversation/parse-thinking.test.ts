@@ -60,3 +60,8 @@ test('suggestions on one line are told apart by their beginnings', () => {
   const lines = ['Is there an Open Source one?', 'Show me How to begin']
   assert.deepEqual(extractSuggestionItems(lines.join('\n')), lines)
 })
+
+test('a suggestion is a plain text', () => {
+  const written = '1. **Pricing**: *what* is it?\n- **Why?**\n- What is 2*3*4 or $x^2$?'
+  assert.deepEqual(extractSuggestionItems(written), ['Pricing: what is it?', 'Why?', 'What is 2*3*4 or $x^2$?'])
+})

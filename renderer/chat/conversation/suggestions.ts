@@ -1,5 +1,5 @@
 /** The follow-up questions that a model adds to its answer. */
-import { repairModelText } from '../../kit/markdown/repair-model-text.ts'
+import { repairBothForms } from '../../kit/markdown/repair-model-text.ts'
 
 /** Models write the tag loosely, even with blanks between its letters. */
 const TAG_NAME = `${[...'suggestion'].join('\\s*')}\\s*s?`
@@ -35,11 +35,15 @@ export function extractSuggestionItems(raw: string): string[] {
     .toArray()
 }
 
-/** Without the mark of its list and its quotes. */
+/** Not those of "2*3*4". */
+const EMPHASIS = /(?<![\w*])(\*{1,2})(?=\S)([^*\n]*[^*\s])\1(?![\w*])/g
+
+/** A plain text, without the mark of its list, its quotes and its emphasis. */
 function cleanSuggestionItem(text: string): string {
   const item = text
+    .replace(EMPHASIS, '$2')
     .replace(/^[-•*\d.)\s]+/, '')
     .replace(/^["'“”]+/, '')
     .replace(/(?<!["'“”])["'“”]+$/, '') // without the look back, a long row of quotes would take seconds
-  return repairModelText(item.trim())
+  return repairBothForms(item.trim()).written
 }
