@@ -378,11 +378,16 @@ export class AgentManager {
           departmentId,
           status,
         })),
-      getDepartmentAgents: () =>
-        (getSection()?.agentIds ?? []).flatMap((agentId) => {
-          const config = agents.get(agentId)?.config
-          return config?.orgId === agent.config.orgId ? [{ id: agentId, name: config.name }] : []
-        }),
+      getDepartmentAgents() {
+        const section = getSection()
+        if (!section) return []
+        const listed = new Set(section.agentIds)
+        // Who leads it belongs to it, too, but is listed there only from the next start on.
+        return Array.from(agents, ({ config }) => config)
+          .filter((other) => listed.has(other.id) || other.sectionId === section.id)
+          .filter(({ orgId }) => orgId === agent.config.orgId)
+          .map(({ id, name }) => ({ id, name }))
+      },
       getTeamRoster: () => this.team.getTeamRoster(id),
       onDeliveryPublished: (delivery) => {
         agentDeliveries

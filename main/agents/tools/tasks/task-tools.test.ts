@@ -112,6 +112,7 @@ test('who turns to the manager reaches the seat above or, while it is empty, the
   assert.equal(await office.call(ann, 'report_to_manager', { result: 'x' }), 'Error: No manager found for this agent')
 
   office.managerSeats.assignManager('department', sectionId, bob.id)
+  assert.equal(await office.call(ann, 'broadcast_department', { message: 'Lunch' }), 'Broadcast sent to 2 agents.')
   const answer = await office.call(ann, 'message_manager', ask)
   assert.match(answer, /^Escalation escalation-\S+ sent to manager Bob\.$/)
   const [escalation] = office.agentManager.data.getTaskLedger(bob.id)
