@@ -9,7 +9,6 @@ import {
   Menu,
   Notification,
   nativeImage,
-  net,
   type OpenDialogOptions,
   powerMonitor,
   type SaveDialogOptions,
@@ -22,6 +21,7 @@ import type { AppHost, AppWindow, SystemHost, Updater } from '../desktop-shell.t
 import { KeyringSecrets } from '../linux/keyring-secrets.ts'
 import { openAtLogin, opensAtLogin } from '../linux/open-at-login.ts'
 import { goThroughProxy } from '../user-proxy.ts'
+import { fetchFromWeb } from './fetch-from-web.ts'
 import { loadUpdater } from './updater.ts'
 
 const IS_MAC = process.platform === 'darwin'
@@ -156,11 +156,4 @@ function parentFor(window: AppWindow | undefined): BrowserWindow | null {
     return null
   }
   return window ? BrowserWindow.fromId(window.id) : null
-}
-
-/** Electron's own would read local files as well, and send the cookies that sign-in pages have left in the app. */
-const fetchFromWeb: typeof fetch = async (input, init) => {
-  const request = new Request(input, { credentials: 'omit', ...init })
-  if (!/^https?:/.test(request.url)) throw new TypeError(`Not a web address: ${request.url}`)
-  return net.fetch(request)
 }

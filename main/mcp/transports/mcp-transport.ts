@@ -57,7 +57,7 @@ export function createMcpTransport(
 function withCare({ url, headers = {}, authToken = '' }: McpAddress, services: TransportServices): TransportServices {
   const given = Object.values(headers).map((value) => value.replace(/^(Bearer|Basic) /i, ''))
   const keys = [...given, authToken, ...new URL(url).searchParams.values()]
-  return { ...services, fetch: fetchFromServer(services.fetch, keys, given.length > 0) }
+  return { ...services, fetch: fetchFromServer(services.fetch, keys, given.length > 0 || authToken !== '') }
 }
 
 function buildMcpAuthHeaders({ headers, authToken }: McpAddress): Headers {

@@ -74,22 +74,41 @@ test('a web page is no MCP server, and nobody waits for its answer', async () =>
   await assert.rejects(transport.send(request), /MCP protocol from https:\/\/a\.example, received "text\/html"$/)
 })
 
-test('the headers that the user has given go to the server itself, and to none to which it leads', async () => {
-  const asked: [string, string | null][] = []
-  const fakeFetch: typeof fetch = async (address, options) => {
-    asked.push([String(address), new Headers(options?.headers).get('x-api-key')])
-    const location = { 'https://a.example/mcp': 'http://a.example/mcp/' }[String(address)] ?? 'https://b.example/mcp'
-    return new Response(null, { status: 307, headers: { location } })
+const keys = [
+  { key: 'headers', sent: { headers: { Authorization: 'Bearer secret' } } },
+  { key: 'token', sent: { authToken: 'secret' } },
+]
+for (const { key, sent } of keys) {
+  test(`the ${key} that the user has given go to the server itself, and to none to which it leads`, async () => {
+    const asked: [string, string | null][] = []
+    const fakeFetch: typeof fetch = async (address, options) => {
+      asked.push([String(address), new Headers(options?.headers).get('authorization')])
+      const location = { 'https://a.example/mcp': 'http://a.example/mcp/' }[String(address)] ?? 'https://b.example/mcp'
+      return new Response(null, { status: 307, headers: { location } })
+    }
+    const config: McpServerConfig = { transport: 'streamable-http', url: 'https://a.example/mcp', ...sent }
+    const handlers = { onMessage: () => assert.fail(), onClose: () => assert.fail() }
+    const transport = createMcpTransport(config, handlers, { fetch: fakeFetch, environment: {}, log: assert.fail })
+    await assert.rejects(transport.send(request), /leads to https:\/\/b\.example/)
+    assert.deepEqual(asked, [
+      ['https://a.example/mcp', 'Bearer secret'],
+      ['https://a.example/mcp/', 'Bearer secret'],
+    ])
+  })
+}
+
+test('a message arrives whole where its server has moved', async () => {
+  const places = ['http://a.example/mcp', 'https://a.example/mcp', 'https://b.example/mcp']
+  const fakeFetch: typeof fetch = async (address, { method, body } = {}) => {
+    const location = places[places.indexOf(String(address)) + 1]
+    if (location) return new Response(null, { status: 301, headers: { location } })
+    return Response.json({ jsonrpc: '2.0', id: '1', result: [method, JSON.parse(String(body))] })
   }
-  const headers = { 'X-Api-Key': 'secret' }
-  const config: McpServerConfig = { transport: 'streamable-http', url: 'https://a.example/mcp', headers }
-  const handlers = { onMessage: () => assert.fail(), onClose: () => assert.fail() }
-  const transport = createMcpTransport(config, handlers, { fetch: fakeFetch, environment: {}, log: assert.fail })
-  await assert.rejects(transport.send(request), /leads to https:\/\/b\.example/)
-  assert.deepEqual(asked, [
-    ['https://a.example/mcp', 'secret'],
-    ['https://a.example/mcp/', 'secret'],
-  ])
+  const results: unknown[] = []
+  const handlers = { onMessage: ({ result }: JsonRpcMessage) => results.push(result), onClose: () => assert.fail() }
+  const config: McpServerConfig = { transport: 'streamable-http', url: places[0]! }
+  await createMcpTransport(config, handlers, { fetch: fakeFetch, environment: {}, log: assert.fail }).send(request)
+  assert.deepEqual(results, [['POST', request]])
 })
 
 test('a key that a server repeats in its refusal goes no further', async () => {
