@@ -365,16 +365,17 @@ test('a department is found by its name in any writing, and made under the name 
 })
 
 test('the chosen agents of a team come under their own names, into one department', async (t) => {
+  const work = 'Writes of ships, storms and what lies beneath them. '.repeat(4).trim()
   await serveRepository(t, {
     'tarvio-team.json': JSON.stringify({
       agents: [
-        { path: 'a', name: 'Writer', description: 'Writes' },
+        { path: 'a', name: 'Writer', description: work },
         { path: 'b', manifest: 'roles/editor.json' },
         { path: 'c', name: 'Broken' },
       ],
     }),
     'roles/editor.json': JSON.stringify({ name: 'Editor', role: 'CEO', systemPrompt: 'Edit.', schedule: 'hourly' }),
-    'a/tarvio-agent.json': JSON.stringify({ role: 'Writes' }),
+    'a/tarvio-agent.json': JSON.stringify({ role: work }),
     'c/tarvio-agent.json': JSON.stringify({ schedule: 'sometimes' }),
   })
   const { imports, office, orgChartOperations } = await openCompany(t)
@@ -404,7 +405,7 @@ test('the chosen agents of a team come under their own names, into one departmen
     AgentConfig,
     AgentConfig,
   ]
-  assert.equal(writer.promptToFollow, 'Writes') // its role and its goal
+  assert.equal(writer.promptToFollow, work) // its goal, with which its role begins
   assert.deepEqual([editor.orgId, editor.systemPrompt, editor.status], [orgId, 'Edit.', 'stopped'])
   assert.partialDeepStrictEqual(editor, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
   assert.equal(phases.at(-1), 'done')

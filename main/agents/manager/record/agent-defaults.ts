@@ -40,7 +40,7 @@ export function createCompletionTrigger(upstreamAgentIds: string[], now: number)
 export function fillPromptToFollow(config: AgentConfig): void {
   const { promptToFollow } = config
   const usual = joinRoleAndGoal(config)
-  const saysAllTwice = promptToFollow === `${usual}\n\n${usual}` // as it was once filled
+  const saysAllTwice = promptToFollow === [config.role?.trim(), config.goal?.trim()].join('\n\n') // as it was once filled
   if (usual && (!promptToFollow?.trim() || saysAllTwice)) config.promptToFollow = usual
 }
 
@@ -53,7 +53,8 @@ export function withPromptInStep<Answer>(config: AgentConfig, change: () => Answ
   return answer
 }
 
-/** Who was given only a role has it as the goal, too. */
-function joinRoleAndGoal({ role, goal }: AgentConfig): string {
-  return [...new Set([role?.trim(), goal?.trim()])].filter(Boolean).join('\n\n')
+/** Who was given only a role has it as the goal, too. An imported agent's role is often its goal, cut short. */
+function joinRoleAndGoal({ role = '', goal = '' }: AgentConfig): string {
+  const isInGoal = goal.trim().startsWith(role.trim().replace(/…$/, ''))
+  return [isInGoal ? '' : role.trim(), goal.trim()].filter(Boolean).join('\n\n')
 }
