@@ -53,6 +53,8 @@ for (const { kind, transport } of connections) {
     while (!logged.some((line) => /stream ended|reconnecting/.test(line))) await nextTurn()
     await Promise.all([echo('second'), echo('third')])
     assert.ok(server.requests.every(({ headers }) => headers.authorization === 'Bearer token'))
+    const versions = server.requests.map(({ headers }) => headers['mcp-protocol-version'])
+    assert.deepEqual([versions[0], versions.at(-1)], [undefined, '2025-11-25']) // it may know only older ones
     assert.doesNotMatch(logged.join('\n'), /secret/)
   })
 }

@@ -125,7 +125,7 @@ export class McpSession {
       clientInfo: CLIENT_INFO,
     })
     const version = isRecord(answer) ? answer['protocolVersion'] : null
-    if (isText(version) && version.trim()) this.#transport.setProtocolVersion?.(version)
+    this.#transport.setProtocolVersion?.(isText(version) && version.trim() ? version : PROTOCOL_VERSION)
     await this.#transport.send({ jsonrpc: '2.0', method: 'notifications/initialized' })
     this.#transport.startServerStream?.()
   }

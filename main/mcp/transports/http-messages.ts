@@ -18,11 +18,15 @@ export function mergeHeaders(...sets: (Headers | Record<string, string>)[]): Hea
   return merged
 }
 
-export function messageHeaders(protocolVersion: string, ...others: (Headers | Record<string, string>)[]): Headers {
+/** Servers have to refuse a version that they don't know, so none is named before they have chosen one. */
+export function messageHeaders(
+  protocolVersion: string | null,
+  ...others: (Headers | Record<string, string>)[]
+): Headers {
   const usual = {
     Accept: 'application/json, text/event-stream',
     'Content-Type': 'application/json',
-    'MCP-Protocol-Version': protocolVersion,
+    ...(protocolVersion && { 'MCP-Protocol-Version': protocolVersion }),
   }
   return mergeHeaders(usual, ...others)
 }

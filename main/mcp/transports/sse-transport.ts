@@ -8,7 +8,6 @@ import {
   mergeHeaders,
   messageHeaders,
   POST_TIMEOUT_MS,
-  PROTOCOL_VERSION,
 } from './http-messages.ts'
 import type { JsonRpcMessage } from './json-rpc.ts'
 import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
@@ -28,7 +27,7 @@ export class SSETransport implements McpTransport {
   readonly #handlers: TransportHandlers
   readonly #services: TransportServices
   readonly #closing = new AbortController()
-  #protocolVersion = PROTOCOL_VERSION
+  #protocolVersion: string | null = null
   #stream: AbortController | null = null
   /** null while there is no stream. */
   #endpointUrl: string | null = null

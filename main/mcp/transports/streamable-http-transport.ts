@@ -9,7 +9,6 @@ import {
   mergeHeaders,
   messageHeaders,
   POST_TIMEOUT_MS,
-  PROTOCOL_VERSION,
 } from './http-messages.ts'
 import type { JsonRpcMessage } from './json-rpc.ts'
 import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
@@ -27,7 +26,7 @@ export class StreamableHTTPTransport implements McpTransport {
   readonly #services: TransportServices
   readonly #closing = new AbortController()
   #sessionId: string | null = null
-  #protocolVersion = PROTOCOL_VERSION
+  #protocolVersion: string | null = null
   #serverStream: AbortController | null = null
 
   constructor(url: string, headers: Headers, handlers: TransportHandlers, services: TransportServices) {
