@@ -7,6 +7,7 @@ const texts = [
   { plan: '', answer: "The file has 3 lines. I'll add one." },
   { plan: "First, I’ll read v1.2 of it. Let me see... Ok, I've found it!", answer: '"Milk" is on the list.' },
   { plan: '', answer: 'It works. Illness is no plan.' },
+  { plan: 'Let me see.', answer: "I've found two:\n1. Oats for 2 euros. Cheap.\n2. Rye for 3 euros. Dear." },
 ]
 for (const { plan, answer } of texts) {
   test(`'${plan}' is the plan, and '${answer}' the answer`, () => {

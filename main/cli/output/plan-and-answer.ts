@@ -36,31 +36,38 @@ const NARRATION = opening(NARRATIONS)
 const SENTENCE_END = /(?<![.!?])[.!?]+(?=$|\s+[A-Z'"‘’]|[^\S\n]*\n[^\S\n]*\n)/
 
 export function splitPlanFromAnswer(text: string): { plan: string; answer: string } {
-  const { sentences, rest } = takeSentences(text, NARRATION)
+  // "I've found two:" and the list below it are no sentence that could be left out.
+  const { sentences, rest } = takeSentences(text, NARRATION, (sentence) => !sentence.includes('\n'))
   return { plan: sentences.join(' '), answer: rest }
 }
 
 /** What to answer from the blocks that the model wrote between its calls of tools, and what it told on the way. */
 export function answerFrom(blocks: string[], hasCalledTool: boolean): { finalAnswer: string; narration: string } {
   const last = blocks.at(-1) ?? ''
+  if (last && !hasCalledTool && takeSentences(last, ANNOUNCEMENT).rest === '') {
+    return { finalAnswer: STOPPED_AFTER_PLANNING, narration: blocks.join('\n\n') }
+  }
   const earlier = blocks.slice(0, -1).join('\n\n')
   const { plan, answer } = splitPlanFromAnswer(last)
-  const narration = [earlier, plan].filter(Boolean).join('\n\n')
-  if (answer.trim()) return { finalAnswer: answer.trim(), narration }
-  if (plan && !hasCalledTool && takeSentences(last, ANNOUNCEMENT).rest === '') {
-    return { finalAnswer: STOPPED_AFTER_PLANNING, narration }
-  }
-  return { finalAnswer: last, narration: earlier }
+  return answer
+    ? { finalAnswer: answer.trim(), narration: [earlier, plan].filter(Boolean).join('\n\n') }
+    : { finalAnswer: last, narration: earlier }
 }
 
 /** The sentences at the start that begin in this way. */
-function takeSentences(text: string, beginning: RegExp): { sentences: string[]; rest: string } {
+function takeSentences(
+  text: string,
+  beginning: RegExp,
+  mayTake = (_sentence: string) => true,
+): { sentences: string[]; rest: string } {
   const sentences: string[] = []
   let rest = text.trimStart()
   while (beginning.test(rest)) {
     const end = SENTENCE_END.exec(rest)
     const length = end ? end.index + end[0].length : rest.length
-    sentences.push(rest.slice(0, length).trim())
+    const sentence = rest.slice(0, length).trim()
+    if (!mayTake(sentence)) break
+    sentences.push(sentence)
     rest = rest.slice(length).trimStart()
   }
   return { sentences, rest }
