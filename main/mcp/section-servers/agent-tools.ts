@@ -59,11 +59,17 @@ function readText(result: unknown): string {
   if (isText(result)) return result
   if (!isRecord(result)) return JSON.stringify(result, null, 2) ?? String(result)
   const { content, structuredContent } = result
-  const texts = (Array.isArray(content) ? content : [])
-    .filter(isRecord)
+  const items = (Array.isArray(content) ? content : []).filter(isRecord)
+  const texts = items
     .map(({ type, text, resource }) => (type === 'text' ? text : isRecord(resource) && resource['text'])) // a file is a resource
     .filter(isText)
     .map((text) => text.trim())
     .filter(Boolean)
-  return texts.join('\n\n') || JSON.stringify(structuredContent ?? result, null, 2)
+  const others = items.length > 0 ? { ...result, content: items.map(withoutBytes) } : result
+  return texts.join('\n\n') || JSON.stringify(structuredContent ?? others, null, 2)
+}
+
+/** In base64, a picture tells a model nothing, and costs as much as pages of text. */
+function withoutBytes({ data: _data, resource, ...item }: Record<string, unknown>) {
+  return { ...item, ...(isRecord(resource) && { resource: { ...resource, blob: undefined } }) }
 }

@@ -163,6 +163,10 @@ const results = [
     text: 'Here it is\n\nthe file',
   },
   { result: { content: [], structuredContent: { a: 1 } }, text: '{\n  "a": 1\n}' },
+  {
+    result: { content: [{ type: 'image', data: 'iVBORw0K', mimeType: 'image/png' }] },
+    text: JSON.stringify({ content: [{ type: 'image', mimeType: 'image/png' }] }, null, 2),
+  },
   { result: 'x'.repeat(6_000), text: `${'x'.repeat(5_000)}\n[...truncated]` },
 ]
 for (const { result, text } of results) {
