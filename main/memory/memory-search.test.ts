@@ -112,6 +112,18 @@ test('without a model any text still finds by its words', async (t) => {
   }
 })
 
+test('words are found within sentences of scripts that put no spaces between them', async (t) => {
+  const { service } = createTestMemories(t)
+  const values = { tea: '用户喜欢喝绿茶', dog: '我的狗叫小白，用户很爱它', home: 'ผู้ใช้อยู่ที่เชียงใหม่' }
+  for (const [key, value] of Object.entries(values)) service.set('user', 'user', key, value, by)
+  const queries = { 绿茶: ['tea'], '用户的狗叫什么名字？': ['dog', 'tea'], 'เชียงใหม่, weather': ['home'], 咖啡: [] }
+  for (const [query, keys] of Object.entries(queries)) {
+    const found = await service.search(query, { ...inUser, semantic: true, limit: 2 })
+    const foundKeys = found.map(({ entry }) => entry.key)
+    assert.deepEqual(foundKeys, keys, query)
+  }
+})
+
 test('of two memories that are found alike, the newer comes first', (t) => {
   const { service, clock } = createTestMemories(t)
   for (const city of ['Paris', 'Lyon']) {

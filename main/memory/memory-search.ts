@@ -6,6 +6,7 @@ import type { Match } from './embedding/vector-table.ts'
 import type { MemoryFile } from './memory-file.ts'
 import { ENTRY_COLUMNS, exceptKeys, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
+import { unspacedWordsOf } from './notes/shared-words.ts'
 
 /** A lower rank is the better hit, in both kinds of search. */
 export type MemorySearchResult = { entry: MemoryEntry; rank: number }
@@ -83,8 +84,16 @@ function searchExpression(...search: Parameters<typeof searchWords>): TextHit[] 
 }
 
 function findMatches(files: MemoryFile[], expression: string, filter: Filter): TextHit[] {
+  const indexed = findIndexed(files, expression, filter)
+  const known = new Set(indexed.map(({ entry }) => entry.id))
+  const hits = [...indexed, ...findUnspaced(files, expression, filter).filter(({ entry }) => !known.has(entry.id))]
+  // Of "lives in Paris" and "lives in Lyon" the newer one comes first.
+  return hits.sort((a, b) => a.rank - b.rank || b.entry.createdAt - a.entry.createdAt).slice(0, filter.limit)
+}
+
+function findIndexed(files: MemoryFile[], expression: string, filter: Filter): TextHit[] {
   const { condition, values } = findable(filter, 'memories_fts.rowid')
-  const hits = files.flatMap((file) => {
+  return files.flatMap((file) => {
     const select = `SELECT ${ENTRY_COLUMNS}, memories.rowid AS row, memories_fts.rank AS rank
       FROM memories_fts JOIN memories ON memories.rowid = memories_fts.rowid
       WHERE memories_fts MATCH ? AND ${condition} ORDER BY memories_fts.rank LIMIT ?`
@@ -97,8 +106,42 @@ function findMatches(files: MemoryFile[], expression: string, filter: Filter): T
       share: 1,
     }))
   })
-  // Of "lives in Paris" and "lives in Lyon" the newer one comes first.
-  return hits.sort((a, b) => a.rank - b.rank || b.entry.createdAt - a.entry.createdAt).slice(0, filter.limit)
+}
+
+/**
+ * To the index, a whole Chinese or Thai sentence is one word that nobody asks for. So the texts themselves are looked through
+ * for any of the words, of which the rare ones count more.
+ */
+function findUnspaced(files: MemoryFile[], query: string, filter: Filter): TextHit[] {
+  const words = unspacedWordsOf(query)
+  if (words.length === 0) return []
+  const { condition, values } = findable(filter)
+  const select = `SELECT rowid AS row, concat_ws(' ', key, value, tags) AS text FROM memories WHERE ${condition}`
+  const found = files.flatMap((file) =>
+    file.use((db) => {
+      const memories = db.prepare(select).iterate(...values) as Iterable<{ row: number; text: string }>
+      const holding = Iterator.from(memories).map(({ row, text }) => ({
+        file,
+        row,
+        words: words.filter((word) => text.includes(word)),
+      }))
+      return [...holding.filter((memory) => memory.words.length > 0)]
+    }),
+  )
+  const holders = Map.groupBy(
+    found.flatMap((memory) => memory.words),
+    (word) => word,
+  )
+  const weightOf = (word: string) => Math.log(1 + found.length / holders.get(word)!.length)
+  return found
+    .map((memory) => ({ ...memory, rank: -memory.words.reduce((sum, word) => sum + weightOf(word), 0) }))
+    .sort((a, b) => a.rank - b.rank)
+    .slice(0, filter.limit)
+    .map(({ file, row, rank }) => ({ entry: readEntry(file.db, row), rank, row, file, share: 1 }))
+}
+
+function readEntry(db: DatabaseSync, row: number): MemoryEntry {
+  return rowToEntry(db.prepare(`SELECT ${ENTRY_COLUMNS} FROM memories WHERE rowid = ?`).get(row) as MemoryRow)
 }
 
 /** Weighs the hits of both kinds of search against each other. The vectors of the files must be in step with them. */
@@ -113,9 +156,7 @@ export function searchMeaning(files: MemoryFile[], vector: Float32Array, textHit
   }
   for (const { db, vectors } of files) {
     for (const { row, similarity } of nearestFindable(db, vectors, vector, filter)) {
-      const entry = rowToEntry(
-        db.prepare(`SELECT ${ENTRY_COLUMNS} FROM memories WHERE rowid = ?`).get(row) as MemoryRow,
-      )
+      const entry = readEntry(db, row)
       if (!scores.has(entry.id)) scores.set(entry.id, { entry, score: MEANING_WEIGHT * similarity })
     }
   }

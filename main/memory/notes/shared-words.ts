@@ -64,6 +64,11 @@ function wordsOf(text: string): string[] {
   return [...words].sort((a, b) => b.length - a.length).slice(0, MAX_WORDS_ASKED)
 }
 
+/** Those of scripts that put no spaces between words. */
+export function unspacedWordsOf(text: string): string[] {
+  return wordsOf(text).filter((word) => IS_UNSPACED.test(word))
+}
+
 const LETTER = 1
 const LETTER_OF_UNSPACED_SCRIPT = 2
 const IS_LETTER = /[\p{L}\p{M}\p{N}]/u
