@@ -1,8 +1,10 @@
+import { useState } from 'react'
 import { BrowserActivityPanel } from '../browser/replay/browser-activity-panel.tsx'
 import { useChannelStore, useChatStore } from '../stores.ts'
 import { ComputerUseBanner } from './computer-use-banner.tsx'
 import { ChannelSettingsModal } from './dialogs/channel-settings.tsx'
 import { CreateChannelModal } from './dialogs/create-channel.tsx'
+import type { UnsavedTexts } from './files/edited-text.ts'
 import { FilesPanel } from './files/files-panel.tsx'
 import { MainHeader } from './main-header.tsx'
 import { MembersPanel } from './members/members-panel.tsx'
@@ -27,13 +29,15 @@ export function ChatLayout() {
 
 function MainContent() {
   const activeTab = useChatStore((state) => state.activeTab)
+  /** By conversation. It outlives a look at another one, but not the visit to the page. */
+  const [unsaved] = useState(() => new Map<string, UnsavedTexts>())
   return (
     <div className="team-chat-main">
       <MainHeader />
       <ComputerUseBanner />
       {activeTab === 'chat' && <MessageArea />}
       {activeTab === 'members' && <MembersPanel />}
-      {activeTab === 'files' && <FilesPanel />}
+      {activeTab === 'files' && <FilesPanel unsaved={unsaved} />}
       {activeTab === 'browser' && <BrowserActivityPanel />}
     </div>
   )

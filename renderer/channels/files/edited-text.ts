@@ -12,6 +12,19 @@ export type EditedText = {
   isRefused: boolean
 }
 
+/** By file: what the user has typed and not saved, while they look at another file or at the chat. */
+export type UnsavedTexts = Map<string, EditedText>
+
+export function keepUnsaved(unsaved: UnsavedTexts, file: string, edited: EditedText) {
+  if (isUnsaved(edited)) unsaved.set(file, { ...edited, isSaving: false, isRefused: false })
+  else unsaved.delete(file)
+}
+
+/** Also when another file is open by then. */
+export function forgetSaved(unsaved: UnsavedTexts, file: string, text: string) {
+  if (unsaved.get(file)?.text === text) unsaved.delete(file)
+}
+
 export function editText(content: string, version: string): EditedText {
   const text = content.replace(/\r\n?/g, '\n')
   const hasCrLf = text.includes('\n') && content === text.replaceAll('\n', '\r\n')
@@ -24,7 +37,7 @@ export const textForFile = ({ text, hasCrLf }: EditedText) => (hasCrLf ? text.re
 
 /** The file has changed on disk. What the user has typed stays. */
 export function rereadText(edited: EditedText | null, read: EditedText): EditedText {
-  if (!edited || !isUnsaved(edited)) return read
+  if (!edited || !isUnsaved(edited) || edited.text === read.saved) return read
   const isSame = edited.version !== '' && read.saved === edited.saved
   return { ...edited, saved: read.saved, hasCrLf: read.hasCrLf, version: isSame ? read.version : '' }
 }

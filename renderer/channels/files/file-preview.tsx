@@ -67,7 +67,7 @@ export function FileEditor({ name, edited, onEdit, onSaveAnyway, onKeepEditing }
         onCancel={onKeepEditing}
       >
         An agent or another program has written to this file. What it wrote is lost if you save your text over it. To
-        see it first, copy your text, then cancel and open the file again.
+        see it first, copy your text, then cancel and click the file again.
       </ConfirmDialog>
     </>
   )

@@ -4,6 +4,7 @@ import type { AgentFsEntry } from '../../../window-bridge/agent-files.ts'
 import type { AgentFilesBridge } from '../../../window-bridge/agent-files-bridge.ts'
 import type { ChannelFile, ChannelFileChange } from '../../../window-bridge/channel-files.ts'
 import { createChannelFiles } from './channel/channel-files.ts'
+import type { UnsavedTexts } from './edited-text.ts'
 import { extOf, formatBytes, sortEntries } from './file-kinds.ts'
 import { createAgentWorkspace } from './workspace/agent-workspace.ts'
 
@@ -63,12 +64,13 @@ function openWorkspace(disk: Record<string, string | Uint8Array | null>) {
     },
     agentFsPickAndCopy: () => answer({ success: true, copied: [] }),
   }
-  const useWorkspace = createAgentWorkspace(bridge, 'ada')
+  const unsaved: UnsavedTexts = new Map()
+  const useWorkspace = createAgentWorkspace(bridge, 'ada', unsaved)
   const open = (path: string) => {
     const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
     return useWorkspace.getState().choose(path, list(folder).find(({ name }) => path.endsWith(name))!)
   }
-  return { disk, useWorkspace, open }
+  return { disk, unsaved, useWorkspace, open }
 }
 
 test('nothing that the user drops or makes takes the place of what the agent is', async (t) => {
@@ -94,6 +96,36 @@ test('a save changes what the user has changed, and no other byte', async () => 
     await save()
   }
   assert.deepEqual(disk, { dos: 'a\r\nc\r\n', mixed: 'a\nc\n', latin })
+})
+
+test('what the user has typed waits while they look elsewhere, until the file is chosen once more or deleted', async () => {
+  const { disk, unsaved, useWorkspace, open } = openWorkspace({ notes: null, 'notes/plan.md': 'one', other: 'two' })
+  const { edit, save, rename, remove } = useWorkspace.getState()
+  const shown = () => {
+    const { preview } = useWorkspace.getState()
+    return preview.state === 'text' && preview.edited.text
+  }
+  await open('notes/plan.md')
+  edit('mine')
+  await open('other')
+  assert.equal(shown(), 'two')
+  await rename('notes', 'old')
+  await open('old/plan.md')
+  assert.equal(shown(), 'mine')
+  await save()
+  assert.equal(disk['old/plan.md'], 'mine')
+  edit('more')
+  await open('old/plan.md')
+  assert.equal(shown(), 'mine')
+  edit('last')
+  const saving = save()
+  await open('other')
+  await saving
+  assert.equal(unsaved.size, 0)
+  await open('old/plan.md')
+  edit('more')
+  await remove('old')
+  assert.equal(unsaved.size, 0)
 })
 
 test('the open file stays open when its folder gets another name, and a look that finds nothing new draws nothing', async (t) => {
@@ -175,7 +207,7 @@ test("an agent's change of a channel's file shows, and what the user has typed s
       return () => {}
     },
   }
-  const useFiles = createChannelFiles(bridge as never, 'garden')
+  const useFiles = createChannelFiles(bridge as never, 'garden', new Map())
   const end = useFiles.getState().follow()
   await useFiles.getState().selectFile(files[0]!)
   await settled()

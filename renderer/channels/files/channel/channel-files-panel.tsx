@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { ChannelFile, FolderEntry } from '../../../../window-bridge/channel-files.ts'
 import { Badge, Button, ConfirmDialog, EmptyState, IconButton, icons, Note, TreeRow } from '../../../kit/index.ts'
-import { isUnsaved } from '../edited-text.ts'
+import { isUnsaved, type UnsavedTexts } from '../edited-text.ts'
 import { formatBytes, isBinaryExt, isImageExt, joinPath } from '../file-kinds.ts'
 import { binaryFacts, FileCard, FileEditor, FileHead, SaveButton } from '../file-preview.tsx'
 import { FILE_ROW_HEIGHT, NearRows, RowNote } from '../near-rows.tsx'
@@ -17,8 +17,8 @@ const MODES = {
 } as const
 
 /** Files that the user and the agents of a channel work on together. */
-export function ChannelFilesPanel({ channelId }: { channelId: string }) {
-  const [useFiles] = useState(() => createChannelFiles(tarvio, channelId))
+export function ChannelFilesPanel({ channelId, unsaved }: { channelId: string; unsaved: UnsavedTexts }) {
+  const [useFiles] = useState(() => createChannelFiles(tarvio, channelId, unsaved))
   useEffect(() => useFiles.getState().follow(), [useFiles])
   const { files, error } = useFiles()
   const { unlink } = useFiles.getState()

@@ -15,7 +15,15 @@ import type {
 import { errorMessage, type Result } from '../../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../../window-bridge/tarvio-bridge.ts'
 import { encodingOf } from '../../../../window-bridge/text-encoding.ts'
-import { type EditedText, editText, rereadText, textForFile } from '../edited-text.ts'
+import {
+  type EditedText,
+  editText,
+  forgetSaved,
+  keepUnsaved,
+  rereadText,
+  textForFile,
+  type UnsavedTexts,
+} from '../edited-text.ts'
 import { extOf, isBinaryExt, isImageExt, parentOf, sortEntries } from '../file-kinds.ts'
 
 const REFRESH_DEBOUNCE_MS = 200
@@ -79,8 +87,11 @@ type Bridge = Pick<
 /** Of one level of a linked folder. The folder itself is the empty sub-path. */
 export const levelKey = (folderId: string, subPath: string) => `${folderId}::${subPath}`
 
-export function createChannelFiles(bridge: Bridge, channelId: string) {
-  return create<ChannelFilesState & ChannelFilesActions>((set, get) => {
+const keyOf = (selection: FileSelection) =>
+  levelKey(selection.fileId, selection.kind === 'file' ? '' : selection.subPath)
+
+export function createChannelFiles(bridge: Bridge, channelId: string, unsaved: UnsavedTexts) {
+  const useFiles = create<ChannelFilesState & ChannelFilesActions>((set, get) => {
     async function loadList() {
       const listed = await orError(bridge.channelFilesList(channelId))
       set(listed.ok ? { files: sortFiles(listed.files), error: '' } : { files: [], error: listed.error })
@@ -104,6 +115,9 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
     }
 
     function select(selection: FileSelection | null) {
+      const { selection: before } = get()
+      // Whoever chooses the open file once more wants its own text back.
+      if (selection && before && keyOf(before) === keyOf(selection)) unsaved.delete(keyOf(selection))
       set({ selection, edited: null, contentTruncated: false })
     }
 
@@ -119,10 +133,9 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
       )
       if (get().selection !== selection) return
       if (!read.ok) return set({ error: read.error })
-      set({
-        edited: rereadText(get().edited, editText(read.content, read.version ?? '')),
-        contentTruncated: read.truncated,
-      })
+      const known = get().edited ?? unsaved.get(keyOf(selection)) ?? null
+      const edited = rereadText(known, editText(read.content, read.version ?? ''))
+      set({ edited, contentTruncated: read.truncated })
     }
 
     async function refresh(changes: ChannelFileChange[]) {
@@ -220,6 +233,7 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
         )
         const isRefused = !written.ok && written.reason === 'changed'
         if (!written.ok && !isRefused) set({ error: written.error })
+        if (written.ok) forgetSaved(unsaved, keyOf(selection), edited.text)
         const now = get()
         if (now.selection === selection && now.edited) {
           const saved = written.ok && { saved: edited.text, version: written.version ?? '' }
@@ -271,6 +285,10 @@ export function createChannelFiles(bridge: Bridge, channelId: string) {
       },
     }
   })
+  useFiles.subscribe(({ selection, edited }) => {
+    if (selection && edited) keepUnsaved(unsaved, keyOf(selection), edited)
+  })
+  return useFiles
 }
 
 /** Linked folders first. */

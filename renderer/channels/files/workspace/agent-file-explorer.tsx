@@ -1,6 +1,7 @@
 import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import type { AgentFsEntry } from '../../../../window-bridge/agent-files.ts'
 import { Button, ConfirmDialog, DropZone, icons, Menu, MenuRow, Note, TreeRow } from '../../../kit/index.ts'
+import type { UnsavedTexts } from '../edited-text.ts'
 import { basenameOf, formatBytes } from '../file-kinds.ts'
 import { NameField } from '../name-field.tsx'
 import { FILE_ROW_HEIGHT, NearRows, RowNote } from '../near-rows.tsx'
@@ -10,8 +11,8 @@ import { QuestionFileIcon } from './question-file-icon.tsx'
 import { treeLines } from './tree-lines.ts'
 
 /** The folder of one agent, in which the user reads and changes what it works with. */
-export function AgentFileExplorer({ agentId }: { agentId: string }) {
-  const [useWorkspace] = useState(() => createAgentWorkspace(tarvio, agentId))
+export function AgentFileExplorer({ agentId, unsaved }: { agentId: string; unsaved: UnsavedTexts }) {
+  const [useWorkspace] = useState(() => createAgentWorkspace(tarvio, agentId, unsaved))
   useEffect(() => useWorkspace.getState().follow(), [useWorkspace])
   const { selection, preview, notice } = useWorkspace()
   const { edit, save, keepEditing, remove, clearNotice, drop } = useWorkspace.getState()

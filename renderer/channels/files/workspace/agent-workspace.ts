@@ -6,7 +6,15 @@ import { create } from 'zustand'
 import type { AgentFsEntry } from '../../../../window-bridge/agent-files.ts'
 import type { AgentFilesBridge } from '../../../../window-bridge/agent-files-bridge.ts'
 import { errorMessage, settle } from '../../../../window-bridge/result.ts'
-import { type EditedText, editText, rereadText, textForFile } from '../edited-text.ts'
+import {
+  type EditedText,
+  editText,
+  forgetSaved,
+  keepUnsaved,
+  rereadText,
+  textForFile,
+  type UnsavedTexts,
+} from '../edited-text.ts'
 import {
   basenameOf,
   extOf,
@@ -60,8 +68,8 @@ type AgentWorkspaceActions = {
   clearNotice(): void
 }
 
-export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) {
-  return create<AgentWorkspaceState & AgentWorkspaceActions>((set, get) => {
+export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string, unsaved: UnsavedTexts) {
+  const useWorkspace = create<AgentWorkspaceState & AgentWorkspaceActions>((set, get) => {
     /** Goes up with each file that is opened, so that a late answer is known for one. */
     let opened = 0
 
@@ -104,10 +112,13 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
     async function openFile(path: string, entry: AgentFsEntry) {
       const turn = ++opened
       const ext = extOf(path)
+      if (get().selection?.path === path) unsaved.delete(path) // so the user has the file's own text back
       set({ selection: { path, entry }, preview: { state: isBinaryExt(ext) ? 'none' : 'loading' } })
       if (isBinaryExt(ext)) return
       const preview = await (isImageExt(ext) ? readImage(path) : readText(path))
-      if (turn === opened) set({ preview })
+      if (turn !== opened) return
+      const edited = preview.state === 'text' && rereadText(unsaved.get(path) ?? null, preview.edited)
+      set({ preview: edited ? { ...preview, edited } : preview })
     }
 
     async function readImage(path: string): Promise<Preview> {
@@ -177,6 +188,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         const written = answer.ok ? answer.value : { success: false as const, hasChanged: false }
         const isRefused = !written.success && written.hasChanged
         const saved = written.success && { saved: text, version: written.version }
+        if (written.success) forgetSaved(unsaved, path, text)
         if (turn === opened) changeEdited((edited) => ({ ...edited, ...saved, isSaving: false, isRefused }))
         if (written.success) await listFolder(parentOf(path))
         else if (!isRefused) console.error('[AgentFileExplorer] save failed', path)
@@ -220,6 +232,11 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
           set({ notice: `Rename failed: ${path} → ${newPath}` })
           return false
         }
+        for (const [file, edited] of [...unsaved]) {
+          if (!isAtOrIn(file, path)) continue
+          unsaved.delete(file)
+          unsaved.set(newPath + file.slice(path.length), edited)
+        }
         set(moved(get(), path, newPath))
         const { selection, preview } = get()
         // Its old name told that it is no text, and it was never read.
@@ -242,6 +259,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
           opened++
           set({ selection: null, preview: { state: 'none' } })
         }
+        for (const file of [...unsaved.keys()]) if (!stays(file)) unsaved.delete(file)
         await listFolder(parentOf(path))
       },
 
@@ -270,6 +288,10 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
       clearNotice: () => set({ notice: '' }),
     }
   })
+  useWorkspace.subscribe(({ selection, preview }) => {
+    if (selection && preview.state === 'text') keepUnsaved(unsaved, selection.path, preview.edited)
+  })
+  return useWorkspace
 }
 
 function isSameListing(known: AgentFsEntry[] | undefined, listing: AgentFsEntry[]): boolean {
