@@ -3,12 +3,11 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
-import { DREAM_WRITER } from '../memory-writers.ts'
 import type { OrganisationMemories } from '../organisation-memories.ts'
 import { shortHash } from '../slug.ts'
 import { WorkLock } from '../work-lock.ts'
 import { runDecaySweep } from './edge-decay.ts'
-import type { MemoryDreamer } from './memory-dreamer.ts'
+import { DREAM_KEY, type MemoryDreamer } from './memory-dreamer.ts'
 import type { DistillModelClient } from './model-client.ts'
 
 const DAILY_MEMORY_FIRST_DELAY_MS = 30_000
@@ -81,8 +80,8 @@ export class DailyMemory {
     const memories = memoryService.list('user', 'user', { limit: MEMORIES_READ })
     const write = ({ key, value }: (typeof memories)[number]) => `${key}: ${value}`
     // Its own facts are no news: while the app stands unused, a model would be paid to put them in other words each day.
-    const others = memories.filter(({ createdBy }) => createdBy !== DREAM_WRITER).map(write)
-    const news = shortHash(others.join('\n'), 40)
+    const others = memoryService.list('user', 'user', { limit: MEMORIES_READ, withoutKeys: [DREAM_KEY] })
+    const news = shortHash(others.map(write).join('\n'), 40)
     // What they said when a model last answered. Most computers are switched off each night.
     const knownPath = join(memoryService.baseDir, '.daily-dream-known')
     const isKnown = existsSync(knownPath) && readFileSync(knownPath, 'utf8') === news

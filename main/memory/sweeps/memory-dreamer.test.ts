@@ -141,6 +141,7 @@ test('a key reads like a title unless it is made of digits', () => {
 
 test('once a day the links fade and the newest memories of the user are read', async (t) => {
   const { service, staged, dreamer, logged, log } = createDreamer(t)
+  for (let number = 1; number < 60; number++) service.set('user', 'user', `${number}`, '-', { createdBy: 'test' })
   service.set('user', 'user', 'cat', 'Called Mia, see [[vet]]', { createdBy: 'test' })
   const organisationMemories = { memoryService: service, stagedMemoryService: staged }
   const prompts: string[] = []

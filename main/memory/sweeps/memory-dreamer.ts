@@ -19,7 +19,8 @@ import { promoteStagedMemories } from './staged-promotion.ts'
 
 const CHARACTERS_PER_TOKEN = 4
 const MAX_CROSS_REFERENCES = 50
-const KEY = 'dream:'
+/** With it begin the keys of the facts. */
+export const DREAM_KEY = 'dream:'
 
 type Dependencies = {
   /** Holds a folder for each agent of the account. */
@@ -172,7 +173,7 @@ type Place = { memoryService: MemoryService; scope: MemoryScope; scopeId: string
 
 /** False when the fact is known already. */
 function keepFact({ key: name, value, tags }: DreamFact, { memoryService, scope, scopeId }: Place): boolean {
-  const key = KEY + name.replace(/^(?:dream:)+/, '') // the daily dream reads its own facts again, with their keys
+  const key = DREAM_KEY + name.replace(/^(?:dream:)+/, '') // the daily dream reads its own facts again, with their keys
   const known = memoryService.get(scope, scopeId, key)
   if (known && (known.value === value || known.createdBy === PAGE_WRITER)) return false
   memoryService.set(scope, scopeId, key, value, { createdBy: DREAM_WRITER, tags, keepLearnedLinks: true })
