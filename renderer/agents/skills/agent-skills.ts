@@ -21,7 +21,7 @@ type SkillSave = {
   agentId: string
   newName: string
   content: string
-  /** Of a skill that gets another name. */
+  /** Under which the skill was stored, if it was. */
   originalName?: string | undefined
   token?: string | undefined
 }
@@ -175,12 +175,13 @@ export function createAgentSkills({ bridge, tellError }: Dependencies) {
           return set({ dialogError: error })
         }
         const agentId = dialog.agent.id
-        const originalName = dialog.originalName === newName ? undefined : dialog.originalName
+        const { originalName } = dialog
         const save = { agentId, newName, content: buildSkillMarkdown(fields), originalName }
-        const renamed = agentSkills[agentId]?.find(({ name }) => name === originalName)
-        if (renamed?.origin !== 'evolved') return runSkillSave(save)
-        const { name, evolvedAt = null, version = null } = renamed
-        set({ dialogError: null, evolvedClobber: { skillName: name, evolvedAt, existingVersion: version, save } })
+        const skillName = dialog.fields.name
+        const original = agentSkills[agentId]?.find(({ name }) => name === originalName)
+        if (newName === skillName || original?.origin !== 'evolved') return runSkillSave(save)
+        const { evolvedAt = null, version = null } = original
+        set({ dialogError: null, evolvedClobber: { skillName, evolvedAt, existingVersion: version, save } })
       },
       async handleSkillFileUpload(file) {
         const { dialog } = get()

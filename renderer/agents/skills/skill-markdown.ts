@@ -11,6 +11,7 @@ const HEADER_LINE = /^([A-Za-z][\w-]*)\s*:\s*(.*)$/
 const QUOTED = /^(["'])(.*)\1$/
 /** The value stands in the lines below. */
 const BLOCK_MARK = /^[>|][-+]?$/
+const STORED_WITH_NUMBER = /-[0-9a-f]{6}$/
 
 /** Nothing is quoted: the store reads such a header as it was meant. */
 export function buildSkillMarkdown({ name, description, body }: SkillFields): string {
@@ -43,12 +44,19 @@ function nameOfHeading(heading: string): string {
   return title.replace(/[^a-z0-9]+/g, '-').replace(/^-$/, '')
 }
 
+/** As its author wrote it, where the name that it is stored under lacks letters: of "日报", only a number is left there. */
+export function titleOf({ name, content }: AgentSkillRecord): string {
+  const { name: written = '' } = readHeader(splitHeader(content)?.header ?? '')
+  return STORED_WITH_NUMBER.test(name) && /[\p{L}--[A-Za-z]]/v.test(written) ? written : name
+}
+
 /** What the user changes of a stored skill. One that has no description or procedure of its own is read once more. */
-export function editableFields({ name, content, ...stored }: AgentSkillRecord): SkillFields {
+export function editableFields(skill: AgentSkillRecord): SkillFields {
+  const { content, ...stored } = skill
   const parts = stored.description && stored.body ? null : splitHeader(content)
   const description = stored.description || (parts && readHeader(parts.header).description) || firstLineOf(content)
   const body = stored.body || parts?.body || content
-  return { name, description, body: body.replace(/^\s*\n/, '') } // the header ends with an empty line
+  return { name: titleOf(skill), description, body: body.replace(/^\s*\n/, '') } // the header ends with an empty line
 }
 
 function splitHeader(text: string): { header: string; body: string } | null {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { AgentSkillRecord } from '../../../window-bridge/agent-skills.ts'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import {
   Button,
@@ -12,16 +13,17 @@ import {
   usePopUp,
 } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
+import { titleOf } from './skill-markdown.ts'
 
 /** What the agent looks up before it looks in the library that all share. */
 export function SkillsSection({ agent }: { agent: AgentStatusRow }) {
   const { useSkills } = useAgentsPage()
   const skills = useSkills(({ agentSkills }) => agentSkills[agent.id]) ?? []
   const { openEditSkillModal, deleteAgentSkill } = useSkills.getState()
-  const [deleting, setDeleting] = useState<string | null>(null)
+  const [deleting, setDeleting] = useState<AgentSkillRecord | null>(null)
   const remove = () => {
     setDeleting(null)
-    void deleteAgentSkill(agent.id, deleting!)
+    void deleteAgentSkill(agent.id, deleting!.name)
   }
   return (
     <section className="agent-skills" aria-label="Skills & SOPs">
@@ -31,26 +33,26 @@ export function SkillsSection({ agent }: { agent: AgentStatusRow }) {
         action={<AddSkillMenu agent={agent} />}
       />
       {skills.length === 0 && <p>No skills yet.</p>}
-      {skills.map(({ filename, name, description }) => (
+      {skills.map((skill) => (
         <ListRow
-          key={filename}
+          key={skill.filename}
           picture={<icons.textFile size={16} />}
-          title={name}
-          detail={description}
+          title={titleOf(skill)}
+          detail={skill.description}
           actions={
             <>
               <IconButton
                 place="row"
                 icon={icons.edit}
                 label="Edit"
-                onClick={() => void openEditSkillModal(agent, name)}
+                onClick={() => void openEditSkillModal(agent, skill.name)}
               />
               <IconButton
                 place="row"
                 icon={icons.remove}
                 label="Delete"
                 tone="danger"
-                onClick={() => setDeleting(name)}
+                onClick={() => setDeleting(skill)}
               />
             </>
           }
@@ -58,7 +60,7 @@ export function SkillsSection({ agent }: { agent: AgentStatusRow }) {
       ))}
       <ConfirmDialog
         open={deleting !== null}
-        title={`Delete skill "${deleting}"?`}
+        title={deleting && `Delete skill "${titleOf(deleting)}"?`}
         verb="Delete"
         onConfirm={remove}
         onCancel={() => setDeleting(null)}

@@ -74,7 +74,7 @@ function openSkills(...first: AgentSkillRecord[]) {
       guardedSkillWrite: async (...call) => {
         calls.push(call)
         const [, name, content, , token] = call
-        const stem = name.toLowerCase().replaceAll(' ', '-')
+        const stem = name === '日报' ? 'skill-5e1f0a' : name.toLowerCase().replaceAll(' ', '-')
         if (skills.get(stem)?.origin === 'evolved' && token !== 'yes') {
           const answer = {
             evolvedAt: 5,
@@ -103,6 +103,16 @@ test('a skill that gets another name leaves none behind, and none goes that was 
   await edit('weekly-report')
   await save('monthly')
   assert.deepEqual([[...skills.keys()], store.getState().dialog], [['monthly'], null])
+})
+
+test('a skill keeps a name that no file can have', async () => {
+  const { store, skills, save, edit } = openSkills()
+  store.getState().openWriteSkillModal({ id: 'a', name: 'Ann' })
+  await save('日报')
+  await edit('skill-5e1f0a')
+  assert.partialDeepStrictEqual(store.getState().dialog, { fields: { name: '日报' } })
+  await save('日报')
+  assert.deepEqual([...skills.keys()], ['skill-5e1f0a'])
 })
 
 test('the user edits what the agent has made of a skill since the list was loaded', async () => {
