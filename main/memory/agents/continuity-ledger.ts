@@ -117,13 +117,14 @@ export function buildContinuityMemorySection(agentDir: string, task: string): st
   return shortenBlock(buildSection(runs), MAX_SECTION_LENGTH)
 }
 
-const RUN_WITH_TASK =
-  /^### ([\d-]+)[\s\S]*?\n\nTask \/ trigger:\n([\s\S]*?)\n\n(?:Open questions asked|Files \/ artifacts|Referenced URLs|Tools used|Outcome):\n/
+const TASK =
+  /\n\nTask \/ trigger:\n([\s\S]*?)(?=\n\n(?:Open questions asked|Files \/ artifacts|Referenced URLs|Tools used|Outcome):\n)/g
 
 /** The day, and how the message begins. */
 function quoteMessage(run: string): string {
-  const [, day, text = ''] = RUN_WITH_TASK.exec(run) ?? []
-  return `${day}: ${shorten(cleanLine(text), SHOWN_OF_MESSAGE)}`
+  const [day] = /\d[\d-]+/.exec(run) ?? []
+  const [task] = run.matchAll(TASK)
+  return `${day}: ${shorten(cleanLine(task?.[1] ?? ''), SHOWN_OF_MESSAGE)}`
 }
 
 const INTRODUCTION = joinParts([
@@ -138,9 +139,11 @@ const INTRODUCTION = joinParts([
 type Known = { questions: string[]; artifacts: string[]; urls: string[]; said: TranscriptEntry[] }
 
 function readEntries(text: string): Known {
-  const withoutBullets = text.replace(/^- /gm, '') // a run lists its questions, and its outcome asks them again
+  const asked = text
+    .replace(TASK, '') // what the user asked has been answered
+    .replace(/^- /gm, '') // a run lists its questions, and its outcome asks them again
   return {
-    questions: firstDistinct(findOpenQuestions(withoutBullets), MAX_QUESTIONS),
+    questions: firstDistinct(findOpenQuestions(asked), MAX_QUESTIONS),
     artifacts: firstDistinct(findArtifactPaths([text]), ARTIFACTS_SHOWN),
     urls: firstDistinct(findUrls([text]), URLS_SHOWN),
     said: [],

@@ -27,7 +27,7 @@ test('a run tells the next one how it ended, what it asked and what it made', (t
   ]
   const output = `# Offers\n### Cheapest\nI compared them in ${file}.\nWhich company is this for?`
   const entry = writeContinuityLedger(
-    run({ task: 'Compare offers', output, source: 'agent_message', requestedBy: 'user', events }),
+    run({ task: 'Which of these offers is cheapest?', output, source: 'agent_message', requestedBy: 'user', events }),
   )
   assert.deepEqual(entry, {
     wrote: true,
