@@ -153,7 +153,8 @@ test('research is entered with its sources and reviews, and other runs only when
     { ts: now() },
     '{"ts": 1',
   ])
-  const task = 'Your submission "Rolls" was rejected by your reviewer with feedback: Name the flour.'
+  const task =
+    'Your submission "Rolls" was rejected by your reviewer with feedback: Name the flour.\n\nWhat you handed in:\nRolls'
   const entry = writeResearchLedger(run({ config, runId: 'run-2', task, output: 'From https://c.example/a.' }))
   assert.deepEqual(entry.urls, ['https://b.example/', 'https://b.example', 'https://c.example/a'])
   assert.deepEqual(entry.feedback, ['Name the flour.'])

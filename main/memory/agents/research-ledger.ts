@@ -127,8 +127,9 @@ const FROM_FILES =
 type Known = { feedback: string[]; urls: string[]; artifacts: string[] }
 
 function readEntries(text: string): Known {
+  const withoutTasks = text.replace(/^Task: .*/gm, '') // in its one line, what was handed in follows the feedback
   return {
-    feedback: firstDistinct(findReviewFeedback(text), MAX_REMARKS),
+    feedback: firstDistinct(findReviewFeedback(withoutTasks), MAX_REMARKS),
     urls: firstDistinct(findUrls([text]), URLS_SHOWN),
     artifacts: [],
   }
