@@ -54,7 +54,7 @@ export function findReviewFeedback(text: string): string[] {
     if (isInList && line.startsWith('- ')) listed.push(line.slice(2))
     else isInList = line.trim() === 'Review feedback:'
   }
-  const rejection = /rejected by your reviewer with feedback:\s*([^\n<]{1,900})/i.exec(text)?.[1] ?? ''
+  const rejection = /rejected by your reviewer with feedback:\s*((?:(?!\n\s*\n)[^<]){1,900})/i.exec(text)?.[1] ?? ''
   const inProse = lines
     .map((line) => line.trim())
     .filter((line) => /^feedback:/i.test(line) || (/^-\s/.test(line) && /\breject(?:ion|ed)\b/i.test(line)))
