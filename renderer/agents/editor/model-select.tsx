@@ -7,12 +7,12 @@ import { findUnlisted, groupModels, SHOWN_WITHOUT_MODEL } from './model-options.
 
 export function ModelSelect({ agent }: { agent: AgentStatusRow }) {
   const { useDrafts } = useAgentsPage()
-  const model = useDrafts(({ drafts }) => drafts[agent.id]?.model) ?? (agent.model || SHOWN_WITHOUT_MODEL)
+  const stored = agent.model || SHOWN_WITHOUT_MODEL
+  const model = useDrafts(({ drafts }) => drafts[agent.id]?.model) ?? stored
   const customApis = useDrafts((state) => state.customApis)
   const localModels = useLocalModels((state) => state.localModels)
   const accounts = useCliAccounts((state) => state.accounts)
   const groups = useMemo(() => groupModels(localModels, customApis, accounts), [localModels, customApis, accounts])
-  const unlisted = findUnlisted(groups, model)
   return (
     <SelectField
       look="bar"
@@ -20,12 +20,15 @@ export function ModelSelect({ agent }: { agent: AgentStatusRow }) {
       value={model}
       onChange={(event) => useDrafts.getState().edit(agent.id, { model: event.target.value })}
     >
-      {unlisted && <option value={unlisted.id}>{unlisted.label}</option>}
+      {findUnlisted(groups, [stored, model]).map(({ id, label }) => (
+        <option key={id} value={id}>
+          {label}
+        </option>
+      ))}
       {groups.map(({ label, models }) => (
         <optgroup key={label} label={label}>
-          {models.map(({ id, label }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: several endpoints may serve the same model.
-            <option key={`${id} ${index}`} value={id}>
+          {models.map(({ id, label }) => (
+            <option key={id} value={id}>
               {label}
             </option>
           ))}
