@@ -142,6 +142,23 @@ test('a save that ends late takes nobody away from another page, nor what they w
   assert.deepEqual([stored.get('home'), shownTitle(), page.getState().editDraft], ['new', 'work', 'typed meanwhile'])
 })
 
+test('what an agent has written to a page meanwhile is not replaced until the user says so', async (t) => {
+  const { page, act, stored } = await openPage(t)
+  await act.handleNodeClick('user:user:home')
+  act.startEditing()
+  page.setState({ editDraft: 'mine' })
+  stored.set('home', 'by an agent')
+  await act.handleNodeClick('user:user:work')
+  await act.handleNodeClick('user:user:home')
+  act.startEditing()
+  await act.handleSaveEdit()
+  assert.deepEqual([stored.get('home'), page.getState().editDraft], ['by an agent', 'mine'])
+  assert.equal(page.getState().editRefused, true)
+  await act.handleSaveEdit(true)
+  assert.partialDeepStrictEqual(page.getState(), { editDraft: null, editRefused: false })
+  assert.equal(stored.get('home'), 'mine')
+})
+
 test('what is typed while a save is under way stays in the editor', async (t) => {
   const { page, act } = await openPage(t)
   await act.handleNodeClick('user:user:home')

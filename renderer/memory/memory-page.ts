@@ -43,6 +43,8 @@ const startState = {
   /** The text in the editor; null while the page is read. */
   editDraft: null as string | null,
   editSaving: false,
+  /** Others have changed the page, and the user is asked whether to save over that. */
+  editRefused: false,
   frontierBusy: false,
 
   showStaging: false,
@@ -73,7 +75,8 @@ type Actions = {
   focusGhost(title: string): void
   startEditing(): void
   cancelEditing(): void
-  handleSaveEdit(): Promise<void>
+  /** Over what others have written since, only when the user says so. */
+  handleSaveEdit(overOthers?: boolean): Promise<void>
   handleCreateFrontier(title: string, scope?: MemoryScope): Promise<void>
   setStaging(isShown: boolean): Promise<void>
   handleSynthesize(): Promise<void>
@@ -99,9 +102,11 @@ export type MemoryPageStore = ReturnType<typeof createMemoryPage>
 export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
   return create<State & Actions>((setState, get) => {
     /** Changed texts of pages that the user went away from, by the pages' ids. */
-    const drafts = new Map<string, LongText>()
+    const drafts = new Map<string, LongText & { basis: string }>()
     /** What stands in the page after the text in the editor. */
     let restOfPage = ''
+    /** What the page said when the user began to write. */
+    let basis = ''
     let clicks = 0
     let loads = 0
     let newestLoad = 0
@@ -122,9 +127,9 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
       const { selectedNode: before, editDraft } = get()
       // A click beside the panel must not cost the user a text.
       if (before?.kind === 'real' && editDraft !== null && editDraft + restOfPage !== before.detail.value) {
-        drafts.set(idOf(before.detail), { beginning: editDraft, rest: restOfPage })
+        drafts.set(idOf(before.detail), { beginning: editDraft, rest: restOfPage, basis })
       }
-      setState({ selectedNode, editDraft: null })
+      setState({ selectedNode, editDraft: null, editRefused: false })
     }
 
     /** The node that was selected before a request; a reply must not take the user away from where they are by now. */
@@ -227,33 +232,45 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         const { selectedNode } = get()
         if (selectedNode?.kind !== 'real') return
         const { detail } = selectedNode
-        const { beginning, rest } = drafts.get(idOf(detail)) ?? splitLongText(detail.value)
-        restOfPage = rest
-        setState({ editDraft: beginning })
+        const draft = drafts.get(idOf(detail)) ?? { ...splitLongText(detail.value), basis: detail.value }
+        restOfPage = draft.rest
+        basis = draft.basis
+        setState({ editDraft: draft.beginning })
       },
       cancelEditing() {
         const { selectedNode } = get()
         if (selectedNode?.kind === 'real') drafts.delete(idOf(selectedNode.detail))
         setState({ editDraft: null })
       },
-      async handleSaveEdit() {
+      async handleSaveEdit(overOthers = false) {
         const { selectedNode: saved, editDraft: draft, editSaving } = get()
         if (editSaving || draft === null || saved?.kind !== 'real') return
-        setState({ editSaving: true })
+        setState({ editSaving: true, editRefused: false })
         const isStillThere = rememberPlace()
         const { scope, scopeId, key, tags } = saved.detail
         const memory = { scope, scopeId, key }
         const value = draft + restOfPage
+        const expected = basis
         const write = async () => {
+          const current = overOthers ? null : await bridge.memoryGraphNode(memory)
+          if (current && current.value !== expected) {
+            // Whoever leaves the editor then sees what it says now.
+            const selectedNode = { ...saved, detail: current }
+            if (isStillThere()) setState({ selectedNode, editRefused: true })
+            return undefined
+          }
           await bridge.memoryUpdate({ ...memory, value, ...(tags && { tags }) })
           return bridge.memoryGraphNode(memory)
         }
         const read = await answerOf(write())
-        if (read !== undefined && drafts.get(idOf(memory))?.beginning === draft) drafts.delete(idOf(memory))
+        const left = drafts.get(idOf(memory))
+        if (read !== undefined && left?.beginning === draft) drafts.delete(idOf(memory))
+        else if (read !== undefined && left) drafts.set(idOf(memory), { ...left, basis: read?.value ?? value })
         if (read !== undefined && isStillThere()) {
           // Whoever has written on meanwhile goes on with that.
           const { editDraft } = get()
           const detail = read ?? saved.detail
+          basis = detail.value
           setState({
             selectedNode: { kind: 'real', detail, displayTitle: saved.displayTitle },
             editDraft: editDraft === draft ? null : editDraft,

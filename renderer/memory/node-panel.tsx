@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { MemoryEntry, MemoryScope } from '../../window-bridge/memory.ts'
-import { Button, Chip, Markdown, repairModelText, SidePanel } from '../kit/index.ts'
+import { Button, Chip, ConfirmDialog, Markdown, repairModelText, SidePanel } from '../kit/index.ts'
 import { formatTimestamp } from './ages.ts'
 import { SCOPE_COLOR } from './graph/scopes.ts'
 import { splitLongText } from './long-text.ts'
@@ -32,7 +32,7 @@ export function NodePanel() {
       onClose={closeNode}
       closeLabel="Close panel"
     >
-      <div className="memory-node">{isPage ? <Page {...selected} /> : <MissingPage {...selected} />}</div>
+      <div className="memory-node">{isPage ? <Page title={title} {...selected} /> : <MissingPage {...selected} />}</div>
     </SidePanel>
   )
 }
@@ -64,9 +64,10 @@ function MissingPage({ title, referenceCount }: Extract<SelectedNode, { kind: 'g
   )
 }
 
-function Page({ detail }: { detail: MemoryEntry }) {
+function Page({ title, detail }: { title: string; detail: MemoryEntry }) {
   const draft = useMemoryPage((state) => state.editDraft)
   const isSaving = useMemoryPage((state) => state.editSaving)
+  const isRefused = useMemoryPage((state) => state.editRefused)
   const { getState, setState } = useMemoryStore()
   const { startEditing, cancelEditing, handleSaveEdit } = getState()
   const { scope, scopeId, updatedAt } = detail
@@ -110,6 +111,16 @@ function Page({ detail }: { detail: MemoryEntry }) {
           autoFocus
         />
       )}
+      <ConfirmDialog
+        open={isRefused}
+        title={`${title} has changed since you began to write`}
+        verb="Save anyway"
+        onConfirm={() => void handleSaveEdit(true)}
+        onCancel={() => setState({ editRefused: false })}
+      >
+        An agent or another part of the app has written to this page. What it wrote is lost if you save your text over
+        it. To see it first, copy your text, then leave the editor.
+      </ConfirmDialog>
       {rest && <p>This is the beginning of a very long text. What follows stays as it is.</p>}
     </>
   )
