@@ -23,6 +23,7 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
       token_endpoint: `${base}/token`,
       registration_endpoint: `${base}/register`,
       response_types_supported: ['code'],
+      scopes_supported: ['offline_access'],
     }),
     '/register'(_query, body) {
       const clientId = randomUUID()
@@ -32,6 +33,7 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
     '/authorize'(query) {
       const redirect = query.get('redirect_uri')!
       if (redirects.get(query.get('client_id')!) !== redirect) throw new Error('not registered for client')
+      if (query.get('prompt') !== 'consent') throw new Error('offline_access needs the consent of the user')
       const code = randomUUID()
       challenged.set(code, query)
       return `${redirect}?${new URLSearchParams({ code, state: query.get('state')! })}`

@@ -140,6 +140,8 @@ export function buildAuthorizationUrl(request: AuthorizationRequest): string {
     code_challenge_method: 'S256',
     state,
     ...(scope && { scope }),
+    // Without it, OpenID providers give no refresh token, and the user would have to sign in anew every hour.
+    ...(metadata.scopes_supported?.includes('offline_access') && { prompt: 'consent' }),
     ...(resource && { resource }),
   }
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
