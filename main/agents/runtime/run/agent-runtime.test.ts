@@ -197,3 +197,15 @@ test('an agent is reminded of its own notes, not of those that the app writes of
     ['- roses.md'],
   )
 })
+
+test('who leads others is not told that the tools it has are for its workers alone', async (t) => {
+  const buildTools = (_setting: unknown, mode: string) =>
+    (mode === 'worker' ? ['recall', 'file_read'] : ['recall']).map((name) => createTestTool(name))
+  const agent = await createTestRuntime(t, {
+    config: { isManager: true, agentRole: 'ceo' },
+    services: { agentTools: { refreshCustomTools: async () => {}, buildTools } },
+  })
+  agent.modelAnswers(chat(['Done.']))
+  await agent.runtime.run('Lead')
+  assert.match(agent.requests()[0]!.messages[0]!.content, /the following tools:\n- file_read\n\nYou do NOT have/)
+})

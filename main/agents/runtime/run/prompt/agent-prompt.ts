@@ -27,7 +27,6 @@ import type { SopManager } from '../../sops/sop-manager.ts'
 import { buildAgentSopsManifest, buildSopPromptSection } from '../../sops/sop-prompts.ts'
 import type { AgentTasks } from '../../tasks/agent-tasks.ts'
 import { buildCoordinatorSystemPrompt } from '../../tasks/coordinator-prompt.ts'
-import { COORDINATOR_TOOL_NAMES } from '../../tasks/coordinator-tools.ts'
 import { listInboxForRun } from '../../tasks/inbox.ts'
 import { formatRecentRuns } from '../../transcripts/recent-runs.ts'
 import type { AgentRun } from '../agent-run.ts'
@@ -170,8 +169,7 @@ ${knowledge}`
   #buildCoordinatorBody(subject: PromptSubject, knowledge: string): string {
     const { config, hooks } = this.#dependencies.agent
     const roster = hooks.getTeamRoster()
-    const ownTools = subject.toolNames.filter((name) => !COORDINATOR_TOOL_NAMES.includes(name)) // for this run alone
-    const workerTools = subject.workerTools.filter((name) => !ownTools.includes(name))
+    const workerTools = subject.workerTools.filter((name) => !subject.toolNames.includes(name))
     return `${buildCoordinatorSystemPrompt({ agentName: config.name, workerTools })}
 
 ${this.#buildRole()}${this.#buildWork(subject)}
