@@ -1,5 +1,6 @@
 /** The composer's own commands, such as `/cost`. What they tell stands in the tab. */
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
+import type { AvailableModel } from '../../state/available-models.ts'
 import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { CLEARED_NOTE } from '../../state/session/conversation-digest.ts'
 import { activeTab } from '../../state/session-selectors.ts'
@@ -11,8 +12,15 @@ import type { TypeaheadLists } from './typeahead.ts'
 
 export type CommandActions = {
   chooseCommand(row: SlashCommand): void
-  /** Takes the first model whose name holds the word. */
-  switchModel(word: string): Promise<void>
+  /** Carries out a typed `/model` with a name. */
+  switchModel(): Promise<void>
+}
+
+const MODEL_SWITCH = /^\s*\/model\s+(?=\S)/i
+const MAX_WORDS_OF_NAME = 8
+
+export function isModelSwitch(text: string): boolean {
+  return MODEL_SWITCH.test(text)
 }
 
 export function createCommandActions(
@@ -66,16 +74,35 @@ export function createCommandActions(
       if (isSkill) getState().beginWith(`${row.command} `)
       else run[row.command as BuiltInCommand]()
     },
-    async switchModel(word) {
+    async switchModel() {
       const offered = await knownModels()
-      const wanted = word.toLowerCase()
-      const found = offered.find(({ id, label }) => [id, label].some((name) => name.toLowerCase().includes(wanted)))
+      const { text, edit } = getState()
+      if (!isModelSwitch(text)) return // a second Enter
+      const typed = text.replace(MODEL_SWITCH, '')
+      const { name, found } = findModel(typed, offered)
+      edit(typed.slice(name.length).trimStart(), 0) // it may be a whole prompt
       if (found) choose(found.id)
       const labels = offered.map(({ label }) => label).join(', ')
       const others = labels
         ? `Available: ${labels}`
         : 'There is no other yet; add one in the list of models below the chat.'
-      tell(found ? `Model switched to ${found.label}` : `Unknown model "${word}". ${others}`)
+      tell(found ? `Model switched to ${found.label}` : `Unknown model "${name}". ${others}`)
     },
   }
+}
+
+/** Many names have blanks. So the first word may have others behind it that belong to the name, and the more do, the better. */
+function findModel(typed: string, offered: readonly AvailableModel[]): { name: string; found?: AvailableModel } {
+  const [line = ''] = typed.split('\n', 1)
+  const words = line.split(/(?<=\S)(?=\s)/, MAX_WORDS_OF_NAME)
+  for (let count = words.length; count > 0; count--) {
+    const name = words.slice(0, count).join('')
+    const wanted = name.toLowerCase()
+    const namesOf = ({ id, label }: AvailableModel) => [id.toLowerCase(), label.toLowerCase()]
+    const found =
+      offered.find((model) => namesOf(model).includes(wanted)) ??
+      offered.find((model) => namesOf(model).some((known) => known.includes(wanted)))
+    if (found) return { name, found }
+  }
+  return { name: words[0]! }
 }

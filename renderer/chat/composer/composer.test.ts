@@ -222,23 +222,27 @@ test('who has no model to switch to is told where to add one', async () => {
   assert.match(shown()[0]!, /Unknown model "Nope"\. There is no other yet; add one/)
 })
 
-test('the model can be switched by a part of its name, also while the tab is busy', async () => {
-  const { composer, type, press, shown, store } = openComposer({}, { 'dori:get-available-models': [qwen] })
+test('the model can be switched by its name or a part of it, also while the tab is busy', async () => {
+  const models = ['qwen3.5:9b', 'qwen-3.5-mini', 'qwen-3.5'].map((model) => ({ ...qwen, model }))
+  const { composer, type, press, shown, store } = openComposer({}, { 'dori:get-available-models': models })
   type('Hello')
   press('Enter')
   await settled()
-  for (const [line, left] of [
-    ['/model QWEN\nWrite a long letter', 'Write a long letter'],
-    ['/model Nope', ''],
+  for (const [line, left, chosen] of [
+    ['/model qwen 3.5 Mini \n', '', 'qwen-3.5-mini'],
+    ['/model Qwen 3.5', '', 'qwen-3.5'],
+    ['/model QWEN\nWrite a long letter', 'Write a long letter', 'qwen3.5:9b'],
+    ['/model Nope', '', 'qwen3.5:9b'],
   ] as const) {
     type(line)
     press('Enter')
+    press('Enter')
     await settled()
     assert.equal(composer.getState().text, left)
+    assert.equal(store.getState().preferredModel, chosen)
   }
-  assert.equal(store.getState().preferredModel, 'qwen3.5:9b')
-  assert.match(shown()[1]!, /^system: Model switched to Qwen/i)
-  assert.match(shown()[2]!, /^system: Unknown model "Nope". Available: Qwen/i)
+  assert.match(shown()[3]!, /^system: Model switched to Qwen/i)
+  assert.match(shown()[4]!, /^system: Unknown model "Nope". Available: Qwen/i)
 })
 
 const modelSwitches = [

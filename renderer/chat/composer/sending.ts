@@ -2,12 +2,12 @@
 import { settle } from '../../../window-bridge/result.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { isBusy } from '../../state/session-tab.ts'
+import { isModelSwitch } from './commands.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
 import { type Draft, EMPTY_DRAFT, joinDrafts } from './draft.ts'
 import { serializeForSend } from './mentions.ts'
 import { highlightedRow } from './typeahead.ts'
 
-const MODEL_SWITCH = /^\s*\/model\s+(\S+)\s*/i
 const FILES_STAY = 'Files only go to the main chat, so they stay here.'
 
 export type SendingActions = {
@@ -44,11 +44,7 @@ export function createSendingActions(
         return
       }
       if (typeahead?.rows.length === 0) closeTypeahead()
-      const [command = '', word] = MODEL_SWITCH.exec(getState().text) ?? []
-      if (word) {
-        getState().edit(getState().text.slice(command.length), 0) // it may be a whole prompt
-        return switchModel(word)
-      }
+      if (isModelSwitch(getState().text)) return switchModel()
 
       const { activeTabId } = sessions.getState()
       if (waitingIn === activeTabId) return // a second Enter would send the files that the first one leaves behind
