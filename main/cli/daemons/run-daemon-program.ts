@@ -9,7 +9,7 @@ import type { CliProcesses } from '../processes/cli-processes.ts'
 import { type DaemonMessage, type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
 import { EventQueue } from './event-queue.ts'
 
-const MAX_RUN_MS = 300_000
+const MAX_SILENCE_MS = 300_000
 /** For a program that has answered and still saves the conversation. */
 const END_TIMEOUT_MS = 2_000
 
@@ -54,8 +54,8 @@ export class RunDaemonProgram implements DaemonProgram {
     if (stopped.aborted) return yield sessionDead(null, null)
 
     const events = new EventQueue<NormalizedEvent>()
-    const process = this.#start(path, run, events, stopped)
-    const timer = setTimeout(() => process.stop(), MAX_RUN_MS)
+    const process = this.#start(path, run, events, stopped, () => silence.refresh())
+    const silence = setTimeout(() => process.stop(), MAX_SILENCE_MS)
     const stop = () => process.stop()
     stopped.addEventListener('abort', stop)
     try {
@@ -67,7 +67,7 @@ export class RunDaemonProgram implements DaemonProgram {
         if (isEnd(event)) return
       }
     } finally {
-      clearTimeout(timer)
+      clearTimeout(silence)
       stopped.removeEventListener('abort', stop)
       await Promise.race([process.ended, wait(END_TIMEOUT_MS, undefined, { ref: false })])
       process.stop()
@@ -75,7 +75,13 @@ export class RunDaemonProgram implements DaemonProgram {
     yield* this.answer(message, null, stopped)
   }
 
-  #start(path: string, run: DaemonRun, events: EventQueue<NormalizedEvent>, stopped: AbortSignal): CliProcess {
+  #start(
+    path: string,
+    run: DaemonRun,
+    events: EventQueue<NormalizedEvent>,
+    stopped: AbortSignal,
+    onSignOfLife: () => void,
+  ): CliProcess {
     const { name, cliProcesses, homeFolder, log } = this.#dependencies
     const { args, environment, input, translator } = run
     const pushAll = (translated: NormalizedEvent[]) => {
@@ -86,7 +92,10 @@ export class RunDaemonProgram implements DaemonProgram {
       `${name}-daemon`,
       { program: path, args, environment, folder: homeFolder },
       {
-        onLine: (line) => pushAll(translator.translate(line)),
+        onLine: (line) => {
+          onSignOfLife()
+          pushAll(translator.translate(line))
+        },
         onErrorLine: (line) => log(`[${name}-daemon] stderr: ${line}`),
       },
     )
