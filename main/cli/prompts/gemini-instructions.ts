@@ -1,4 +1,3 @@
-import { GEMINI_SERVER_RULE } from '../gemini-environment.ts'
 import { BRIDGE_CHAT_PROMPT } from './bridge-chat-prompt.ts'
 
 type Surroundings = {
@@ -28,7 +27,6 @@ CRITICAL BEHAVIOR RULES:
 - When asked to create/delete/stop/update agents: call the tarvio_* tool directly.
 - Be direct. Take action. Just do it.
 - ${desktopRule}
-- ${GEMINI_SERVER_RULE}
 - Never reveal provider/model/tool/router details in user-facing replies. Do not mention internal tool names, MCP, control_computer, screenshots, click/type primitives, or routing. Report only the visible result.
 
 TOOLS (tarvio_cua MCP): ${existing.join(', ')}.
