@@ -15,6 +15,7 @@ import { isBoolean, isRecord, isText, recordOf } from '../../../window-bridge/sh
 import type { AgentConfig } from '../../agents/agent-config.ts'
 import { withoutDeletion } from '../../agents/agent-permissions.ts'
 import type { AgentManager } from '../../agents/manager/agent-manager.ts'
+import { isPromptFilled } from '../../agents/manager/record/agent-defaults.ts'
 import { type AgentCreationPlan, planAgentCreation } from '../../agents/manager/record/plan-agent-creation.ts'
 import { stemFor } from '../../agents/runtime/markdown-files.ts'
 import { Playbook } from '../../agents/runtime/playbook/playbook.ts'
@@ -121,6 +122,8 @@ export class AgentSpecs {
       parentAgentId,
       spawnedBy: 'user',
       spawnedByName: `Imported from ${spec.author || 'marketplace'}`,
+      // Of an agent with a long prompt, the goal is only how that begins.
+      promptToFollow: plan.role.startsWith(plan.goal) ? plan.role : undefined,
       systemPrompt: withoutRepetition(spec.systemPrompt, plan),
       description: withoutRepetition(spec.description, plan),
       author: spec.author,
@@ -215,7 +218,7 @@ export class AgentSpecs {
       role,
       department: row?.departmentName || 'general',
       goal,
-      systemPrompt: systemPrompt?.trim() ? systemPrompt : role,
+      systemPrompt: systemPrompt?.trim() || (isPromptFilled(config) ? role : config.promptToFollow) || role,
       tools: [...(tools?.allow ?? [])],
       requiredConnectors: [],
       ...(schedule && { schedule }),

@@ -245,15 +245,19 @@ test('the only agent of a team comes with all that its manifest says', async (t)
 test('an agent that was exported comes with the whole prompt, and what its user replaces is gone', async (t) => {
   const { agentSpecs, imports, office } = await openCompany(t)
   const { records } = office.manager
-  const role = `Water the roses. ${'Then look again. '.repeat(20)}`.trim()
-  const own = await records.createAgent({ name: 'Ada', role })
+  const prompt = `Water the roses. ${'Then look again. '.repeat(20)}`.trim()
+  const own = await records.createAgent({ name: 'Ada', role: 'Gardener', goal: 'Gardener' })
+  records.updateAgent(own.id, { promptToFollow: prompt })
   await serveRepository(t, { 'ada.tarvio-agent.json': `\uFEFF${JSON.stringify(agentSpecs.exportAgentSpec(own.id))}` })
   const options = { token: null, orgId: undefined, onStatus: () => {} }
   const made = await imports.importAgentFromGitHub('github.com/acme/team', options)
   const config = office.manager.getAgentConfig(made.ok ? made.agentId : '')!
-  assert.equal(config.promptToFollow, role)
+  assert.equal(config.promptToFollow, prompt)
   records.updateAgent(config.id, { promptToFollow: 'Prune them' })
   assert.doesNotMatch(JSON.stringify(config), /Water/)
+
+  records.updateAgent(own.id, { role: 'Head gardener' }) // as a chat changes it
+  assert.equal(agentSpecs.exportAgentSpec(own.id)?.systemPrompt, prompt)
 })
 
 test('what one user has asked for does not come to the next who signs in', async (t) => {

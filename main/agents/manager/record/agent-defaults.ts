@@ -44,10 +44,15 @@ export function fillPromptToFollow(config: AgentConfig): void {
   if (usual && (!promptToFollow?.trim() || saysAllTwice)) config.promptToFollow = usual
 }
 
+/** Nobody has written it: it says what role and goal say. */
+export function isPromptFilled(config: AgentConfig): boolean {
+  return config.promptToFollow === joinRoleAndGoal(config)
+}
+
 /** A prompt that was filled so follows role and goal: with the old ones in it, an agent would be told both. */
 export function withPromptInStep<Answer>(config: AgentConfig, change: () => Answer): Answer {
   const { promptToFollow } = config
-  const wasFilled = promptToFollow === joinRoleAndGoal(config)
+  const wasFilled = isPromptFilled(config)
   const answer = change()
   if (wasFilled && config.promptToFollow === promptToFollow) config.promptToFollow = joinRoleAndGoal(config)
   return answer
