@@ -151,6 +151,14 @@ test('a search counts its hits and links them, each file for itself', async (t) 
   assert.deepEqual([recall_count, queries.length, queries[0], queries[49]], [55, 50, 'query 2', 'query 51'])
 })
 
+test('of very many hits only the best are linked', async (t) => {
+  const { service } = createTestMemories(t)
+  for (let number = 0; number < 60; number++) service.set('user', 'user', `${number}`, 'word', by)
+  const hits = service.search('word', { scope: 'user', scopeId: 'user', limit: 1_000 })
+  await backgroundWork()
+  assert.deepEqual([hits.length, edgesOf(service).length], [60, 50 * 49])
+})
+
 test('closed memories stay closed for work that was still under way', async (t) => {
   let answer = (_vector: number[]) => {}
   const { service } = createTestMemories(t, () => new Promise((resolve) => (answer = resolve)))

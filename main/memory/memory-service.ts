@@ -32,6 +32,8 @@ import { STAGED_MEMORIES_SCHEMA_SQL } from './schema.ts'
 import { listScopeDatabases, scopeDatabasePath, scopeInstance } from './scopes.ts'
 
 const DEFAULT_SEARCH_LIMIT = 20
+/** Each is linked with each: to link the 300 hits that a model may ask for would hold up the app for half a minute. */
+const MAX_HITS_LINKED = 50
 /** The model may still be on its way from the network. */
 const MODEL_TIMEOUT_MS = 3_000
 
@@ -279,9 +281,11 @@ export class MemoryService {
     }
   }
 
-  /** Links the results of each file with each other. */
+  /** Links the best results of each file with each other. */
   scheduleCoActivation(results: MemorySearchResult[]): void {
-    const files = Map.groupBy(results, ({ entry }) => this.resolvePath(entry.scope, entry.scopeId))
+    const files = Map.groupBy(results.slice(0, MAX_HITS_LINKED), ({ entry }) =>
+      this.resolvePath(entry.scope, entry.scopeId),
+    )
     for (const [path, ofFile] of files) {
       const { scope, scopeId } = ofFile[0]!.entry
       const keys = ofFile.map(({ entry }) => entry.key)
