@@ -141,10 +141,20 @@ test('an account that Pipedream reports broken counts again when the user has me
   accounts = null
   await daemon.poll()
   assert.equal(stateOf('pd:slack'), 'stale')
-  accounts = [app('slack', true), app('asana', true)]
+  accounts = [app('slack', false), app('slack', true), app('asana', true)]
   await daemon.poll()
   assert.deepEqual(['pd:slack', 'pd:asana'].map(stateOf), ['healthy', 'unknown'])
   assert.equal(changes, 2)
+})
+
+test('a service to which the user has signed in works in spite of an account that Pipedream reports broken', async () => {
+  isConfigured = true
+  accounts = [{ id: 'a', app_slug: 'gmail', healthy: false }]
+  gmail = { accessToken: 'token' }
+  outside.on(GMAIL, status(200))
+  await daemon.forceRecheck('gmail')
+  await daemon.poll()
+  assert.equal(stateOf('gmail'), 'healthy')
 })
 
 test('a refusal of the old access says nothing of a service that was connected anew meanwhile', async () => {

@@ -125,16 +125,24 @@ export class ConnectorHealthDaemon {
     if (!(await pipedream.checkPipedreamConfigured())) return
     const accounts = (await pipedream.listConnectedAccounts()) ?? []
     if (account !== this.#account) return
-    const broken = new Set(accounts.filter(({ healthy }) => healthy === false).map((app) => healthKeyOf(app.app_slug)))
+    const keysOf = (apps: typeof accounts) => new Set(apps.map((app) => healthKeyOf(app.app_slug)))
+    const working = keysOf(accounts.filter(({ healthy }) => healthy !== false))
+    // An account that is broken there stays when the user connects the service once more, with or without Pipedream.
+    const broken = keysOf(accounts).difference(working).difference(this.#listOwnAccess())
     for (const key of broken) {
       if (this.getHealth(key).state !== 'stale') this.#set(account, key, UNHEALTHY_AT_PIPEDREAM)
     }
-    const working = new Set(accounts.map((app) => healthKeyOf(app.app_slug)).filter((key) => !broken.has(key)))
     for (const key of working) {
       const { state } = this.getHealth(key)
       if (state === 'unknown' && !account.health.has(key)) this.#set(account, key, { state: 'healthy' })
       else if (state !== 'healthy' && account.health.get(key)?.isPipedreams) await this.#probeAgain(key)
     }
+  }
+
+  /** The services to which the user has signed in without Pipedream. */
+  #listOwnAccess(): Set<string> {
+    const states = this.#dependencies.connectorManager.listStates()
+    return new Set(states.filter(({ connected, accessToken }) => connected && accessToken).map(({ id }) => id))
   }
 
   /** Of tokens that nothing renews. */
