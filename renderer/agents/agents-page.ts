@@ -8,7 +8,7 @@ import { createGitHubImport } from './import/github-import.ts'
 import { createReimport } from './import/reimport.ts'
 import { createAgentList } from './list/agent-list.ts'
 import { createNotices } from './notices.ts'
-import { createAgentSkills } from './skills/agent-skills.ts'
+import { type AgentRef, createAgentSkills } from './skills/agent-skills.ts'
 
 const FAILURE_MS = 4_000
 
@@ -60,9 +60,10 @@ export function createAgentsPage(dependencies: Dependencies) {
     useImport,
     useReimport,
     useNotices,
-    createSkillWithAI(agentName: string) {
+    createSkillWithAI({ id, name }: AgentRef) {
       useList.getState().closeDrawer()
-      askMainChat(`Make a skill SOP for ${agentName}`)
+      const namesakes = feed.getState().agents.filter((agent) => agent.name.toLowerCase() === name.toLowerCase())
+      askMainChat(`Make a skill SOP for ${name}${namesakes.length > 1 ? ` (agent_id ${id})` : ''}`)
     },
     /** Of the open drawer. */
     recentChangesPanel: { current: null as HTMLElement | null },

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { AgentStatusRow } from '../../window-bridge/agents.ts'
 import type { DepartmentView } from '../org/chart-view.ts'
 import { agentHealth, creatorLabel } from './agent-health.ts'
+import { createAgentsPage } from './agents-page.ts'
 import { createAgentList } from './list/agent-list.ts'
 import { findDepartments, makeFolders, matchingAgents, pageOf } from './list/agent-list-view.ts'
 import { getAgentProviderLabel } from './provider/agent-provider.ts'
@@ -155,4 +156,14 @@ test('what is read elsewhere is read here', async () => {
     [true, NOW],
     [true, 5],
   ])
+})
+
+test('of two agents with one name, the chat makes a skill for the one that was meant', () => {
+  const asked: string[] = []
+  const agents = [agent({ id: 'a' }), agent({ id: 'b' }), agent({ id: 'c', name: 'Cleo' })]
+  const others = { bridge: {}, departments: {}, writeClipboard: async () => {}, now: () => NOW }
+  const feed = { getState: () => ({ agents }) }
+  const page = createAgentsPage({ ...others, feed, askMainChat: (prompt: string) => asked.push(prompt) } as never)
+  for (const { id, name } of agents.slice(1)) page.createSkillWithAI({ id, name })
+  assert.deepEqual(asked, ['Make a skill SOP for Ann (agent_id b)', 'Make a skill SOP for Cleo'])
 })

@@ -81,7 +81,7 @@ function AddSkillMenu({ agent }: { agent: AgentStatusRow }) {
         Add skill
       </Button>
       <Menu {...popUp} label="Add skill" place={{ side: 'below', align: 'end', gap: 4 }}>
-        <MenuRow icon={icons.working} label="Create with Tarvio AI" onChoose={() => createSkillWithAI(agent.name)} />
+        <MenuRow icon={icons.working} label="Create with Tarvio AI" onChoose={() => createSkillWithAI(agent)} />
         <MenuRow icon={icons.edit} label="Write skill instructions" onChoose={() => openWriteSkillModal(agent)} />
         <MenuRow
           icon={icons.library}
