@@ -13,6 +13,7 @@ const properties = {
   several: { type: ['array', 'null'] },
   nullable: { type: 'string', nullable: true },
   open: {},
+  either: { type: ['string', 'number'] },
   channel_id: { type: 'string' },
   choice: { type: 'string', enum: ['support', 'stand_aside'] },
 }
@@ -32,6 +33,10 @@ const cases: [written: object, meant: object][] = [
   ],
   [{ channelId: 'a', channel_id: 'b', choice: 'against' }, null!],
   [{ text: '', choice: '' }, { text: '' }],
+  [
+    { text: 62701, clearable: 5, either: 5 },
+    { text: '62701', clearable: '5', either: 5 },
+  ],
   [{ text: '["a"]', clearable: '5', open: 'true', other: 'true' }, null!],
   [{ list: 'a' }, { list: ['a'] }],
   [{ list: 'a, b', several: 'null' }, null!],

@@ -1,7 +1,7 @@
 /**
  * Reads the arguments of a tool call as its schema means them. Models write lists, numbers and flags as text, where "false" would
- * count as a yes, and null or an empty text for what they leave out. They also take a name or a choice from their instructions,
- * which spell some in another way: `channelId` for `channel_id`, SUPPORT for "support".
+ * count as a yes, a text of digits as a number, and null or an empty text for what they leave out. They also take a name or a
+ * choice from their instructions, which spell some in another way: `channelId` for `channel_id`, SUPPORT for "support".
  */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
@@ -10,11 +10,12 @@ import { parseJson } from '../parse-json.ts'
 export function readMeantArguments(args: Record<string, unknown>, parameters: object): Record<string, unknown> {
   const { properties } = parameters as { properties?: unknown }
   const schemas = isRecord(properties) ? properties : {}
-  const read = Object.entries(args).flatMap(([written, value]) => {
+  const read = Object.entries(args).flatMap(([written, given]) => {
     const name = findName(written, args, schemas)
     const schema = Object.hasOwn(schemas, name) ? schemas[name] : undefined
     const types = typesOf(schema)
-    if (types.length === 0) return [[name, value]]
+    if (types.length === 0) return [[name, given]]
+    const value = isOnlyText(types) && ['number', 'boolean'].includes(typeof given) ? String(given) : given
     if (value === null && !types.includes('null')) return []
     if (!isText(value)) return [[name, value]]
     if (types.includes('string')) {
@@ -31,6 +32,10 @@ function findName(written: string, args: object, schemas: object): string {
   if (Object.hasOwn(schemas, written)) return written
   const meant = Object.keys(schemas).find((name) => withoutSpelling(name) === withoutSpelling(written))
   return meant && !Object.hasOwn(args, meant) ? meant : written
+}
+
+function isOnlyText(types: unknown[]): boolean {
+  return types.includes('string') && types.every((type) => type === 'string' || type === 'null')
 }
 
 /** Empty where any text will do. */

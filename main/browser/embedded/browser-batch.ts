@@ -1,7 +1,9 @@
 /** Runs a few steps of an agent in one call, and stops as soon as the page is another than the one they were meant for. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import { type BrowserToolResult, fail, ok } from './action-result.ts'
+import { BROWSER_TOOLS } from './eb-tools.ts'
 import type { EmbeddedBrowserSession } from './embedded-browser-session.ts'
 import { isSwitchedOn } from './switches.ts'
 
@@ -50,7 +52,9 @@ export async function runBatch(
   for (const [index, step] of steps.entries()) {
     const tool = isRecord(step) ? step['tool'] : undefined
     if (typeof tool !== 'string') return refuse(`Step ${index} is missing a tool name`, index)
-    const params = isRecord(step.params) ? step.params : {}
+    const params = readMeantArguments(isRecord(step.params) ? step.params : {}, {
+      properties: Object.hasOwn(BROWSER_TOOLS, tool) ? BROWSER_TOOLS[tool]!.parameters : {},
+    })
     const action = Object.hasOwn(STEP_ACTIONS, tool) ? STEP_ACTIONS[tool] : undefined
     if (!action && tool !== 'eb_wait') {
       return refuse(`Step ${index} has unsupported tool "${tool}" (allowed: ${STEP_TOOLS})`, index, tool)

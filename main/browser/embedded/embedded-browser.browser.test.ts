@@ -190,7 +190,9 @@ test('text replaces what a field held, and is sent once', async () => {
   const long = 'sw'.repeat(50)
   await act('type', { ...code, text: long, clear: false })
   await act('type', { ...code, text: '1a', clear: false })
-  assert.equal(await evaluate('document.querySelectorAll("input")[1].value'), `${long}1a`.toUpperCase())
+  const steps = [{ params: { ...code, text: 5, clear: 'false' } }, { params: { ...code, text: 'b', clear: false } }]
+  succeeded(await act('batch', { actions: steps.map((step) => ({ tool: 'eb_type', ...step })) }))
+  assert.equal(await evaluate('document.querySelectorAll("input")[1].value'), `${long}1a5b`.toUpperCase())
   const search = await indexOf('Search')
   await Promise.all([act('type', { ...code, text: 'one' }), act('type', { ...search, text: 'other' })])
   assert.equal(
