@@ -2,7 +2,7 @@
  * Finds out which connected services no longer work, before a model or the user runs into it: a look at what is known every
  * few minutes, and a small request to the service itself before its first use and after each connect.
  */
-import type { ConnectorState } from '../../window-bridge/connectors.ts'
+import type { ConnectorState, PipedreamAccount } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { outsideAddress } from '../outside-address.ts'
 import type { ConnectorManager } from './connector-manager.ts'
@@ -34,6 +34,8 @@ type HealthRecord = ConnectorHealth & {
   connectedAt: number | null
 }
 type Finding = Pick<HealthRecord, 'state' | 'lastError' | 'isPipedreams'> & { isUnanswered?: boolean }
+
+type AccountListing = ReturnType<Pipedream['listConnectedAccounts']>
 
 type Dependencies = {
   connectorManager: Pick<ConnectorManager, 'listStates' | 'ensureFreshAccessToken'>
@@ -109,6 +111,12 @@ export class ConnectorHealthDaemon {
     this.#account = { health: new Map(), probes: new Map() }
   }
 
+  /** Pipedream's accounts are being listed, perhaps because the user has just mended one. */
+  async noticeAccounts(listing: AccountListing): Promise<void> {
+    await this.#judgeAccounts(listing)
+    this.#announce()
+  }
+
   /** Never rejects. */
   async poll(): Promise<void> {
     await this.#readPipedreamsWord()
@@ -121,11 +129,14 @@ export class ConnectorHealthDaemon {
 
   async #readPipedreamsWord() {
     const { pipedream } = this.#dependencies
+    if (await pipedream.checkPipedreamConfigured()) await this.#judgeAccounts(pipedream.listConnectedAccounts())
+  }
+
+  async #judgeAccounts(listing: AccountListing) {
     const account = this.#account
-    if (!(await pipedream.checkPipedreamConfigured())) return
-    const accounts = (await pipedream.listConnectedAccounts()) ?? []
-    if (account !== this.#account) return
-    const keysOf = (apps: typeof accounts) => new Set(apps.map((app) => healthKeyOf(app.app_slug)))
+    const accounts = await listing
+    if (!accounts || account !== this.#account) return
+    const keysOf = (apps: PipedreamAccount[]) => new Set(apps.map((app) => healthKeyOf(app.app_slug)))
     const working = keysOf(accounts.filter(({ healthy }) => healthy !== false))
     // An account that is broken there stays when the user connects the service once more, with or without Pipedream.
     const broken = keysOf(accounts).difference(working).difference(this.#listOwnAccess())

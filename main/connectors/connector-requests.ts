@@ -14,7 +14,7 @@ type PageCalls = { answer: AnswerRequest; answerWindow: AnswerWindowRequest }
 type Dependencies = {
   connectorManager: Pick<ConnectorManager, 'disconnect'>
   connectorSignIns: Pick<ConnectorSignIns, 'startConnectorOAuth'>
-  healthDaemon: Pick<ConnectorHealthDaemon, 'forget'>
+  healthDaemon: Pick<ConnectorHealthDaemon, 'forget' | 'noticeAccounts'>
   mcpClient: Pick<McpClient, 'disconnect'>
   mcpOAuthManager: Pick<McpOAuthManager, 'cancelRefreshTimer'>
   mcpConnectionPrefs: Pick<McpConnectionPrefs, 'markUserDisconnected'>
@@ -31,7 +31,8 @@ type Dependencies = {
 }
 
 export function answerConnectorRequests({ answer, answerWindow }: PageCalls, dependencies: Dependencies): void {
-  const { connectorSignIns, pipedream, pipedreamAppCatalog, connectedApps, listConnectorStates } = dependencies
+  const { connectorSignIns, healthDaemon, pipedream, pipedreamAppCatalog, connectedApps, listConnectorStates } =
+    dependencies
   answer('tarvio:get-connector-states', () => listConnectorStates())
   answerWindow('tarvio:open-connector-oauth', (from, id) => connectorSignIns.startConnectorOAuth(from, id))
   answer('tarvio:disconnect-connector', (id) => disconnectConnector(id, dependencies))
@@ -40,7 +41,11 @@ export function answerConnectorRequests({ answer, answerWindow }: PageCalls, dep
   answer('pipedream:connect-token', () => pipedream.createConnectToken())
   answer('pipedream:list-apps', () => pipedreamAppCatalog.listApps())
   answer('pipedream:list-apps-extended', () => pipedreamAppCatalog.listAppsExtended())
-  answer('pipedream:list-connected', () => pipedream.listConnectedAccounts())
+  answer('pipedream:list-connected', () => {
+    const listing = pipedream.listConnectedAccounts()
+    void healthDaemon.noticeAccounts(listing)
+    return listing
+  })
   answer('pipedream:disconnect', async (accountId) => {
     const isGone = await pipedream.disconnectPipedreamAccount(accountId)
     await connectedApps.refresh() // the next turn of a chat or agent no longer offers it

@@ -40,6 +40,12 @@ test('a worker that gives the browser nothing to open leaves it to the sign-in o
   assert.deepEqual([sentOn('tarvio:open-connector-oauth'), sentOn('pipedream:list-connected')], [[['notion']], []])
 })
 
+test('an access that only Pipedream can renew is renewed there', async (t) => {
+  const { renew, sentOn } = openLinks(t, { 'tarvio:open-connector-oauth': false })
+  await renew(notion)
+  assert.deepEqual(sentOn('tarvio:open-external'), [[`${linkUrl}&app=notion`]])
+})
+
 test('somebody whose browser cannot be opened reads why, until the next try', async (t) => {
   for (const refusal of [{ 'pipedream:connect-token': null }, { 'tarvio:open-external': false }]) {
     const { connectService, connectApp, links } = openLinks(t, { 'tarvio:open-connector-oauth': false, ...refusal })

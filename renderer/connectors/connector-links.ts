@@ -25,8 +25,10 @@ type ConnectorLinks = {
   /** Through Pipedream; where that is not to be had, through Tarvio's own sign-in. */
   connectService(service: ConnectorDefinition): Promise<void>
   connectApp(slug: string): Promise<void>
-  /** Through Tarvio's own sign-in, also when an access has ended. */
+  /** Through Tarvio's own sign-in. */
   signIn(connectorId: string): Promise<void>
+  /** When an access has ended. */
+  renew(service: ConnectorDefinition): Promise<void>
   disconnect(connectorId: string): void
 }
 
@@ -90,6 +92,9 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
       async signIn(connectorId) {
         const isOpened = await initiateConnect(connectorId)
         set({ failure: isOpened ? null : NOT_REACHED })
+      },
+      async renew(service) {
+        if (!(await initiateConnect(service.id))) await get().connectService(service)
       },
       disconnect(connectorId) {
         stopServicePoll()
