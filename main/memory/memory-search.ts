@@ -5,7 +5,7 @@ import type { StoredVectors } from './embedding/stored-vectors.ts'
 import type { Match } from './embedding/vector-table.ts'
 import type { MemoryFile } from './memory-file.ts'
 import { ENTRY_COLUMNS, exceptKeys, type MemoryRow, rowToEntry } from './memory-rows.ts'
-import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
+import { LEDGER_KEYS, SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 import { unspacedWordsOf } from './notes/shared-words.ts'
 
 /** A lower rank is the better hit, in both kinds of search. */
@@ -110,12 +110,13 @@ function findIndexed(files: MemoryFile[], expression: string, filter: Filter): T
 
 /**
  * To the index, a whole Chinese or Thai sentence is one word that nobody asks for. So the texts themselves are looked through
- * for any of the words, of which the rare ones count more.
+ * for any of the words, of which the rare ones count more. Those of agents' runs are left out, or it would take seconds.
  */
 function findUnspaced(files: MemoryFile[], query: string, filter: Filter): TextHit[] {
   const words = unspacedWordsOf(query)
   if (words.length === 0) return []
-  const { condition, values } = findable(filter)
+  const withoutKeys = [...(filter.withoutKeys ?? []), ...LEDGER_KEYS]
+  const { condition, values } = findable({ ...filter, withoutKeys })
   const select = `SELECT rowid AS row, concat_ws(' ', key, value, tags) AS text FROM memories WHERE ${condition}`
   const found = files.flatMap((file) =>
     file.use((db) => {

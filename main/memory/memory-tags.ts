@@ -6,6 +6,8 @@ import { joinTags, splitTags } from './memory-rows.ts'
 export const ARCHIVED_TAG = 'archived'
 /** What the keys of archived memories begin with. */
 export const ARCHIVED_KEY = 'archive:'
+/** What the keys of agents' runs begin with: the ledgers hold these, too. In time there are thousands for each agent. */
+export const LEDGER_KEYS = ['research-ledger:', 'continuity-ledger:']
 /** On a theme that the app found by itself and that has not proved useful yet. It is deleted when it never does. */
 export const STAGED_THEME_TAG = 'dream:staged'
 /** On a theme that has. */

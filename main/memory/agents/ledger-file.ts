@@ -8,6 +8,7 @@ import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { readTextStart } from '../../files/read-text-part.ts'
 import type { MemoryService } from '../memory-service.ts'
+import { LEDGER_KEYS } from '../memory-tags.ts'
 import type { FileMemory } from '../notes/file-memory.ts'
 import { stripFrontmatter } from '../notes/front-matter.ts'
 import type { MemorySync } from '../notes/memory-sync.ts'
@@ -21,9 +22,6 @@ export const NOTES_OF_RUNS = {
   research: 'Research Ledger',
   recent: 'Recent Runs',
 } as const
-
-/** What the keys begin with under which the ledgers' runs are stored as memories, too. */
-export const LEDGER_KEYS = ['research-ledger:', 'continuity-ledger:']
 
 /** A run that has ended, as the writers of the ledgers are told of it. */
 export type LedgerRun = {

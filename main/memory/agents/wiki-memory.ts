@@ -2,8 +2,8 @@
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../memory-service.ts'
+import { LEDGER_KEYS } from '../memory-tags.ts'
 import { type AgentDescription, accessibleScopes } from './agent-description.ts'
-import { LEDGER_KEYS } from './ledger-file.ts'
 import { fold, opening, shorten } from './shortened.ts'
 
 const MAX_MEMORIES = 6
