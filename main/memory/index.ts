@@ -20,6 +20,7 @@ export {
 export type { MemoryImportTopic } from './import/memory-topics.ts'
 export type { MemorySearchOptions, MemorySearchResult } from './memory-search.ts'
 export { MemoryService } from './memory-service.ts'
+export { PAGE_WRITER } from './memory-writers.ts'
 export { FileMemory, type MemoryNoteEntry } from './notes/file-memory.ts'
 export { splitFrontmatter } from './notes/front-matter.ts'
 export { MemorySync } from './notes/memory-sync.ts'

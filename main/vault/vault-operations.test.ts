@@ -119,6 +119,12 @@ test('a link is added once, and costs the memory nothing', async (t) => {
     { target: 'B', weight: 1 },
   ])
   assert.ok(logged.every((line) => !line.includes('\n')))
+
+  for (const [writer, after] of Object.entries({ test: 'external-agent:a\nb:link', 'graph-edit': 'graph-edit' })) {
+    memories.set('user', 'user', 'source', 'text', { createdBy: writer })
+    await link('Acme Corp')
+    assert.equal(memories.get('user', 'user', 'source')?.createdBy, after)
+  }
 })
 
 test('links to a title lead to its memory as soon as that is written', async (t) => {

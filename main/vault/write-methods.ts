@@ -3,6 +3,7 @@ import type { MemoryEntry } from '../../window-bridge/memory.ts'
 import { withoutLineBreaks } from '../../window-bridge/one-line.ts'
 import {
   type MemoryService,
+  PAGE_WRITER,
   parseWikilinks,
   resolveDanglingEdges,
   scopeInstance,
@@ -112,7 +113,8 @@ function vaultLink(memories: MemoryService, params: VaultParams, log: Log): Link
     return { updated: source, appended: false }
   }
   const updated = memories.set(scope, scopeId, sourceKey, appendLink(source.value, targetTitle), {
-    createdBy: `external-agent:${client}:link`,
+    // What the user has put right is never learned anew, also with one more link.
+    createdBy: source.createdBy === PAGE_WRITER ? PAGE_WRITER : `external-agent:${client}:link`,
     tags: source.tags,
     expiresAt: source.expiresAt,
     keepLearnedLinks: true,
