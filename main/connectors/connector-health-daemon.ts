@@ -2,6 +2,7 @@
  * Finds out which connected services no longer work, before a model or the user runs into it: a look at what is known every
  * few minutes, and a small request to the service itself before its first use and after each connect.
  */
+import { connectorIdOfApp } from '../../window-bridge/connector-catalog.ts'
 import type { ConnectorState, PipedreamAccount } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { outsideAddress } from '../outside-address.ts'
@@ -78,6 +79,13 @@ export class ConnectorHealthDaemon {
     const record = this.#account.health.get(key)
     const isKnown = record && (record.until === undefined || this.#dependencies.now() < record.until)
     return isKnown ? record : { connectorId: key, state: 'unknown', lastChecked: 0 }
+  }
+
+  /** Of a service that the user has connected through Pipedream, which may know it by several names. */
+  getHealthAtPipedream(connectorId: string): ConnectorHealth {
+    const keys = [...this.#account.health.keys()].filter((key) => key.startsWith('pd:'))
+    const known = keys.filter((key) => connectorIdOfApp(key.slice(3)) === connectorId).map((key) => this.getHealth(key))
+    return known.find(({ state }) => state === 'healthy') ?? known[0] ?? this.getHealth(connectorId)
   }
 
   /** Asks the service itself, once for each process unless no answer came. */
