@@ -3,7 +3,7 @@ import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { AvailableModel } from '../../state/available-models.ts'
 import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { CLEARED_NOTE } from '../../state/session/conversation-digest.ts'
-import { activeTab } from '../../state/session-selectors.ts'
+import { activeTab, openPanel } from '../../state/session-selectors.ts'
 import { costMessage, HELP_MESSAGE, mcpMessage, modelMessage } from './command-answers.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
 import { EMPTY_DRAFT } from './draft.ts'
@@ -28,8 +28,13 @@ export function createCommandActions(
   { sessions, models }: Pick<ComposerDependencies, 'sessions' | 'models'>,
   lists: TypeaheadLists,
 ): CommandActions {
-  const tell = (text: string) => sessions.getState().addSystemMessage(text)
   const currentTab = () => activeTab(sessions.getState())
+
+  function tell(text: string) {
+    const { addSystemMessage, toggleExpanded, isExpanded, ...state } = sessions.getState()
+    addSystemMessage(text)
+    if (!isExpanded && !openPanel(state)) toggleExpanded() // or nobody would see it
+  }
 
   /** The list is empty until somebody has asked for it. */
   async function knownModels() {

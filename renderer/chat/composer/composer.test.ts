@@ -214,12 +214,13 @@ test('after /skills the menu lists the skills alone, and a chosen one begins the
 
 const qwen = { model: 'qwen3.5:9b', provider: 'Ollama', providerId: 'tarvio-ollama', type: 'ollama' }
 
-test('who has no model to switch to is told where to add one', async () => {
-  const { type, press, shown } = openComposer({}, { 'dori:get-available-models': [] })
+test('who has no model to switch to is told where to add one, in a card that opens for it', async () => {
+  const { type, press, shown, store } = openComposer({}, { 'dori:get-available-models': [] })
   type('/model Nope')
   press('Enter')
   await settled()
   assert.match(shown()[0]!, /Unknown model "Nope"\. There is no other yet; add one/)
+  assert.equal(store.getState().isExpanded, true)
 })
 
 test('the model can be switched by its name or a part of it, also while the tab is busy', async () => {
