@@ -153,7 +153,8 @@ export function createAgentSkills({ bridge, tellError }: Dependencies) {
       async openEditSkillModal(agent, skillName) {
         await get().loadAgentSkills(agent.id) // the agent may have improved it since
         const skill = get().agentSkills[agent.id]?.find(({ name }) => name === skillName)
-        if (skill) open({ kind: 'write', agent, fields: editableFields(skill), originalName: skill.name })
+        if (!skill || get().dialog) return // while this took long, the user has opened another
+        open({ kind: 'write', agent, fields: editableFields(skill), originalName: skill.name })
       },
       openUploadSkillModal: (agent) => open({ kind: 'upload', agent }),
       async openLibraryPickerModal(agent) {

@@ -115,6 +115,14 @@ test('a skill keeps a name that no file can have', async () => {
   assert.deepEqual([...skills.keys()], ['skill-5e1f0a'])
 })
 
+test('a skill that opens late takes nobody away from what they write by then', async () => {
+  const { store, edit } = openSkills(stored({}))
+  const late = edit('report')
+  store.getState().openWriteSkillModal({ id: 'a', name: 'Ann' })
+  await late
+  assert.partialDeepStrictEqual(store.getState().dialog, { fields: { name: '' } })
+})
+
 test('the user edits what the agent has made of a skill since the list was loaded', async () => {
   const { store, skills, edit } = openSkills(stored({}))
   await store.getState().loadAgentSkills('a')
