@@ -144,11 +144,11 @@ test('an account that Pipedream reports broken counts again when the user has me
   assert.equal(stateOf('pd:slack'), 'stale')
   accounts = [app('slack', false), app('slack_v2')] // the newer of its two names
   await daemon.poll()
-  assert.equal(daemon.getHealthAtPipedream('slack').state, 'healthy')
+  assert.deepEqual([daemon.getHealthAtPipedream('slack').state, changes], ['healthy', 2])
   accounts = [app('slack', false), app('slack', true), app('asana', true)]
   await daemon.poll()
   assert.deepEqual(['pd:slack', 'pd:asana'].map(stateOf), ['healthy', 'unknown'])
-  assert.equal(changes, 2)
+  assert.equal(changes, 3)
 })
 
 test('a service to which the user has signed in works in spite of an account that Pipedream reports broken', async () => {

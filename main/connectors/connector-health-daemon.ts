@@ -153,8 +153,10 @@ export class ConnectorHealthDaemon {
     }
     for (const key of working) {
       const { state } = this.getHealth(key)
-      if (state === 'unknown' && !account.health.has(key)) this.#set(account, key, { state: 'healthy' })
-      else if (state !== 'healthy' && account.health.get(key)?.isPipedreams) await this.#probeAgain(key)
+      if (state === 'unknown' && !account.health.has(key)) {
+        this.#set(account, key, { state: 'healthy' })
+        this.#hasChanged ||= broken.size > 0 // it may take the place of one of those
+      } else if (state !== 'healthy' && account.health.get(key)?.isPipedreams) await this.#probeAgain(key)
     }
   }
 
