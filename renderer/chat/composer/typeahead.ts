@@ -48,7 +48,9 @@ export class TypeaheadLists {
 
   /** What opens, stays or closes after an edit. */
   afterEdit(text: string, caret: number, mentions: readonly MentionRange[], open: Typeahead | null): Typeahead | null {
-    if (isSlashWord(text)) return this.commands(text, open?.kind === 'commands' && open.ofSkills)
+    const ofSkills = open?.kind === 'commands' && open.ofSkills
+    if (isSlashWord(text)) return this.commands(text, ofSkills)
+    if (ofSkills && isSlashWord(`/${text}`)) return this.commands(`/${text}`, true) // they are listed over an empty field
     const trigger = findActiveTrigger(text, caret, mentions)
     return trigger && this.mentions(trigger, open)
   }
