@@ -306,18 +306,25 @@ export const SPENT_PLAN =
   /\byou(?:['’]ve| have)? (?:hit your .{0,40}\blimit|exhausted your|exceeded your current quota)\b[^"\]\n]*/i
 
 const MISSING_SERVICE = [
-  /^4(?:01|02|29): |^invalid api key|isn't authenticated|^no connected ai provider/i,
+  /^(?:4(?:01|02|29)|5(?:0[234]|2\d)): |^invalid api key|isn't authenticated|^no connected ai provider/i,
   /\bconnection error\b|couldn't reach the network/i,
   /^budget exceeded|credit balance is too low|usage limit reached|hit a rate limit/i,
   SPENT_PLAN,
 ]
 
 /**
- * The network, a valid sign-in or something to spend is missing, also for a coding CLI. The user or time sees to that, and no
- * agent is to blame for it.
+ * The network, a valid sign-in or something to spend is missing, also for a coding CLI, or the service is down. The user or time
+ * sees to that, and no agent is to blame for it.
  */
 export function lacksService(error: string): boolean {
   return MISSING_SERVICE.some((reason) => reason.test(error))
+}
+
+/** For what stands behind a status. */
+export function describeServiceAnswer(status: number, answer: string): string {
+  if (!NO_REASON.test(`${status} ${answer}`)) return answer
+  if (status === 429) return 'Too many requests'
+  return status < 500 ? 'The service refused the request' : 'The service is having issues'
 }
 
 /** Stands as the agent's reply in its chat, in markdown. */

@@ -7,7 +7,7 @@ import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { plainFailure } from '../../../plain-failure.ts'
 import { OLLAMA_ADDRESS } from '../../../providers/builtin-providers.ts'
-import { CUT_OFF_NOTE } from '../../../providers/failure-texts.ts'
+import { CUT_OFF_NOTE, describeServiceAnswer } from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
@@ -115,14 +115,19 @@ function withPlainText(message: AssistantMessage): AssistantMessage {
   return { ...message, content }
 }
 
-/** The client library writes all that the service has answered behind the status. The user reads the sentence in it. */
+/** A wait that it has asked for, the status and all that it has said, as the client library writes them. */
+const SERVICE_ANSWER = /^(?:Server requested \d+s retry delay \(max: \d+s\)\. )?(\d{3}):? (.*)$/s
+
+/** The status stands first: by that, others know whether the agent is to blame. */
 function inPlainWords(error: string, { baseUrl }: LoopModel): string {
   if (error.startsWith('Connection error') && baseUrl.startsWith(OLLAMA_ADDRESS)) {
     return 'Connection error: Ollama is not running. Start it, or give the agent another model.'
   }
-  const [, status, body = ''] = /^(\d{3}): (\{.*\})$/s.exec(error) ?? []
-  const answer = parseJson(body)
-  return isRecord(answer) && isText(answer['message']) ? `${status}: ${answer['message']}` : plainFailure(error)
+  const [, status, said = ''] = SERVICE_ANSWER.exec(error) ?? []
+  if (status === undefined) return plainFailure(error.replace('Connection error.:', 'Connection error:'))
+  const answer = parseJson(said)
+  const reason = isRecord(answer) && isText(answer['message']) ? answer['message'] : said
+  return `${status}: ${describeServiceAnswer(Number(status), reason)}`
 }
 
 /** Each prompt has an answer, or the next one would follow it as if both were one. */

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type Answer, chat, chatDeltas, json } from '../../../../test/fakes/outside.ts'
 import type { AgentReaction } from '../../../../window-bridge/agent-activity.ts'
+import { lacksService } from '../../../providers/failure-texts.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
@@ -63,6 +64,25 @@ for (const [what, answers, output] of cases) {
     assert.equal((await agent.runtime.run('Dig', FROM_USER)).output, 'Again.')
   })
 }
+
+const text =
+  (status: number, said: string): Answer =>
+  (_call, response) =>
+    void response.writeHead(status, { 'x-should-retry': 'false' }).end(said)
+const refusals: [answer: Answer, error: string][] = [
+  [json({ error: { message: 'Try again in 30m.' } }, 429, { 'retry-after': '1800' }), '429: Try again in 30m.'],
+  [text(429, 'Slow down'), '429: Slow down'],
+  [text(502, '<html><title>502 Bad Gateway</title></html>'), '502: The service is having issues'],
+]
+test('what a service says in place of its model is told in a sentence, and is not held against the agent', async (t) => {
+  const agent = await createTestRuntime(t)
+  for (const [answer, told] of refusals) {
+    agent.modelAnswers(answer)
+    const { error } = await agent.runtime.run('Dig')
+    assert.deepEqual([error, lacksService(told)], [told, true])
+  }
+  assert.equal(agent.config.status, 'idle')
+})
 
 const replies: [reply: string, reaction: string | undefined][] = [
   ['👍', '👍'],
