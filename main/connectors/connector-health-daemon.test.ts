@@ -138,17 +138,13 @@ test('an account that Pipedream reports broken counts again when the user has me
   accounts = [app('slack', false), app('asana', false), app('google_calendar')]
   await daemon.poll()
   assert.deepEqual(['pd:slack', 'pd:asana', 'calendar'].map(stateOf), ['stale', 'stale', 'healthy'])
-  assert.equal(daemon.getHealthAtPipedream('slack').state, 'stale')
   accounts = null
   await daemon.poll()
   assert.equal(stateOf('pd:slack'), 'stale')
-  accounts = [app('slack', false), app('slack_v2')] // the newer of its two names
-  await daemon.poll()
-  assert.deepEqual([daemon.getHealthAtPipedream('slack').state, changes], ['healthy', 2])
   accounts = [app('slack', false), app('slack', true), app('asana', true)]
   await daemon.poll()
   assert.deepEqual(['pd:slack', 'pd:asana'].map(stateOf), ['healthy', 'unknown'])
-  assert.equal(changes, 3)
+  assert.equal(changes, 2)
 })
 
 test('a service to which the user has signed in works in spite of an account that Pipedream reports broken', async () => {

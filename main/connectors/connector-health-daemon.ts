@@ -2,7 +2,6 @@
  * Finds out which connected services no longer work, before a model or the user runs into it: a look at what is known every
  * few minutes, and a small request to the service itself before its first use and after each connect.
  */
-import { connectorIdOfApp } from '../../window-bridge/connector-catalog.ts'
 import type { ConnectorState, PipedreamAccount } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { outsideAddress } from '../outside-address.ts'
@@ -81,13 +80,6 @@ export class ConnectorHealthDaemon {
     return isKnown ? record : { connectorId: key, state: 'unknown', lastChecked: 0 }
   }
 
-  /** Of a service that the user has connected through Pipedream, which may know it by several names. */
-  getHealthAtPipedream(connectorId: string): ConnectorHealth {
-    const keys = [...this.#account.health.keys()].filter((key) => key.startsWith('pd:'))
-    const known = keys.filter((key) => connectorIdOfApp(key.slice(3)) === connectorId).map((key) => this.getHealth(key))
-    return known.find(({ state }) => state === 'healthy') ?? known[0] ?? this.getHealth(connectorId)
-  }
-
   /** Asks the service itself, once for each process unless no answer came. */
   async probeOnFirstUse(key: string): Promise<ConnectorHealth> {
     const { probes, health } = this.#account
@@ -153,10 +145,8 @@ export class ConnectorHealthDaemon {
     }
     for (const key of working) {
       const { state } = this.getHealth(key)
-      if (state === 'unknown' && !account.health.has(key)) {
-        this.#set(account, key, { state: 'healthy' })
-        this.#hasChanged ||= broken.size > 0 // it may take the place of one of those
-      } else if (state !== 'healthy' && account.health.get(key)?.isPipedreams) await this.#probeAgain(key)
+      if (state === 'unknown' && !account.health.has(key)) this.#set(account, key, { state: 'healthy' })
+      else if (state !== 'healthy' && account.health.get(key)?.isPipedreams) await this.#probeAgain(key)
     }
   }
 

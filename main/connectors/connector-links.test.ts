@@ -19,7 +19,6 @@ test("the pages' list holds services with their health, and the user's own serve
     connectorManager: { listPublicStates: () => [state('gmail'), state('linear')] },
     healthDaemon: {
       getHealth: (connectorId) => ({ connectorId, state: 'stale', lastChecked: 1, lastError: 'why' }),
-      getHealthAtPipedream: () => assert.fail(),
     },
     mcpClient: {
       getConnectionState: (id) => (id === 'custom:a' ? 'connected' : 'error'),

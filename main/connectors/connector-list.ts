@@ -7,7 +7,7 @@ import type { ConnectorManager } from './connector-manager.ts'
 
 type Dependencies = {
   connectorManager: Pick<ConnectorManager, 'listPublicStates'>
-  healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth' | 'getHealthAtPipedream'>
+  healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth'>
   mcpClient: Pick<McpClient, 'getConnectionState' | 'getAllDiscoveredTools'>
   customMcpServerStore: Pick<CustomMcpServerStore, 'list'>
   catalog?: readonly ConnectorDefinition[]
@@ -22,9 +22,7 @@ export function buildConnectorStateList(dependencies: Dependencies): ConnectorSt
     mcpToolCount: tools.filter(({ serverId }) => serverId === id).length,
   })
   const services = connectorManager.listPublicStates().map((state) => {
-    const { state: health, lastError: healthError } = state.connected
-      ? healthDaemon.getHealth(state.id)
-      : healthDaemon.getHealthAtPipedream(state.id)
+    const { state: health, lastError: healthError } = healthDaemon.getHealth(state.id)
     const hasServer = catalog.some(({ id, mcpServerUrl }) => id === state.id && mcpServerUrl)
     return { ...state, health, ...(healthError && { healthError }), ...(hasServer && describeConnection(state.id)) }
   })

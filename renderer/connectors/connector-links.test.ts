@@ -42,8 +42,9 @@ test('a worker that gives the browser nothing to open leaves it to the sign-in o
 
 test('an access that only Pipedream can renew is renewed there', async (t) => {
   const { renew, sentOn } = openLinks(t, { 'tarvio:open-connector-oauth': false })
-  await renew(notion)
-  assert.deepEqual(sentOn('tarvio:open-external'), [[`${linkUrl}&app=notion`]])
+  await renew('notion')
+  await renew('pd:trello')
+  assert.deepEqual(sentOn('tarvio:open-external'), [[`${linkUrl}&app=notion`], [`${linkUrl}&app=trello`]])
 })
 
 test('somebody whose browser cannot be opened reads why, until the next try', async (t) => {

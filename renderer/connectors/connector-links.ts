@@ -1,6 +1,6 @@
 /** Leads the user into the browser to connect a service, and looks whether it has been done there. */
 import { create } from 'zustand'
-import type { ConnectorDefinition } from '../../window-bridge/connector-catalog.ts'
+import { type ConnectorDefinition, findConnector } from '../../window-bridge/connector-catalog.ts'
 import type { PipedreamConnectToken } from '../../window-bridge/connectors.ts'
 import { settle } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -28,7 +28,7 @@ type ConnectorLinks = {
   /** Through Tarvio's own sign-in. */
   signIn(connectorId: string): Promise<void>
   /** When an access has ended. */
-  renew(service: ConnectorDefinition): Promise<void>
+  renew(connectorId: string): Promise<void>
   disconnect(connectorId: string): void
 }
 
@@ -93,8 +93,10 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
         const isOpened = await initiateConnect(connectorId)
         set({ failure: isOpened ? null : NOT_REACHED })
       },
-      async renew(service) {
-        if (!(await initiateConnect(service.id))) await get().connectService(service)
+      async renew(connectorId) {
+        const service = findConnector(connectorId)
+        if (!service) await get().connectApp(connectorId.replace(/^pd:/, ''))
+        else if (!(await initiateConnect(connectorId))) await get().connectService(service)
       },
       disconnect(connectorId) {
         stopServicePoll()

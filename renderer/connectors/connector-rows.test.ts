@@ -23,6 +23,7 @@ test('servers, apps and connected services stand first, each with what fits its 
     [
       state('pd:Telegram', { connected: true }),
       state('pd:microsoft_teams', { connected: true }),
+      state('pd:trello', { connected: true, health: 'stale' }),
       state('slack', { connected: true, userEmail: 'a@b.c' }),
       state('gmail', { connected: true, health: 'stale' }),
       state('custom:1', { displayName: 'Notes', mcpState: 'connected', mcpToolCount: 1 }),
@@ -36,6 +37,7 @@ test('servers, apps and connected services stand first, each with what fits its 
     '2 | retry | Refused',
     '3 | 2 tools | idle',
     'Microsoft Teams | connected',
+    'Trello | renew | Connection needs re-authentication',
     'Gmail | Read and send emails | renew | Connection needs re-authentication',
     'Linear | Track issues and projects | connect',
     'Slack | Connected as a@b.c | connected',

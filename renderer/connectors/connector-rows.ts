@@ -40,8 +40,9 @@ export function listConnectorRows(surroundings: Surroundings): { first: Connecto
     .map((server) => describeServer(server, mcpStatusById[server.id]))
   const apps = connectors
     .filter(({ id, connected }) => id.startsWith('pd:') && connected && !HIDDEN_APPS.includes(id.toLowerCase()))
-    .map(({ id, displayName, iconUrl }): ConnectorRow => {
-      return { id, name: displayName || prettifyLabel(id), iconUrl, canDisconnect: true, end: { kind: 'connected' } }
+    .map((app): ConnectorRow => {
+      const { id, displayName, iconUrl } = app
+      return { id, name: displayName || prettifyLabel(id), iconUrl, canDisconnect: true, end: endOfConnected(app) }
     })
   const services = catalog
     .toSorted((one, other) => one.name.localeCompare(other.name))
@@ -77,15 +78,12 @@ function describeService(service: ConnectorDefinition, surroundings: Surrounding
   const { id, name, description, mcpServerUrl } = service
   const state = surroundings.connectors.find((connector) => connector.id === id)
   const status = surroundings.mcpStatusById[id]
-  const { connected = false, userEmail, health, healthError, mcpState, mcpToolCount: toolCount } = state ?? {}
+  const { connected = false, userEmail, mcpState, mcpToolCount: toolCount } = state ?? {}
   const awaitingBrowser = surroundings.awaitingBrowser.has(id)
   const end = (): RowEnd => {
     if (!connected && mcpServerUrl && status?.status === 'error')
       return { kind: 'retry', reason: status.error?.message }
-    if (connected && (health === 'stale' || health === 'dead')) {
-      return { kind: 'renew', reason: healthError || 'Connection needs re-authentication' }
-    }
-    return { kind: connected ? 'connected' : 'connect' }
+    return state && connected ? endOfConnected(state) : { kind: 'connect' }
   }
   return {
     id,
@@ -95,4 +93,9 @@ function describeService(service: ConnectorDefinition, surroundings: Surrounding
     canDisconnect: connected,
     end: end(),
   }
+}
+
+function endOfConnected({ health, healthError }: ConnectorState): RowEnd {
+  if (health !== 'stale' && health !== 'dead') return { kind: 'connected' }
+  return { kind: 'renew', reason: healthError || 'Connection needs re-authentication' }
 }

@@ -144,7 +144,7 @@ function End({ id, name, end }: { id: string; name: string; end: RowEnd }) {
           tone="caution"
           label={`Connect ${name} again`}
           title={end.reason}
-          onClick={() => void useConnectorLinks.getState().renew(findConnector(id)!)}
+          onClick={() => void useConnectorLinks.getState().renew(id)}
         />
       )
     case 'idle':

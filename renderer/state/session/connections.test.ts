@@ -44,6 +44,17 @@ test('what Pipedream connects stays connected when the main process tells of its
   assert.deepEqual(names, [undefined, undefined, 'Trello', 'Rare App'])
 })
 
+test('a service needs the user again once Pipedream has no working account of it', async () => {
+  const { syncPipedreamConnectors, store, worker } = openConnections('slack', 'slack_v2', 'trello')
+  const stale = () => store.getState().connectors.flatMap(({ id, health }) => (health === 'stale' ? id : []))
+  worker.accounts = worker.accounts.map((account) => ({ ...account, healthy: false }))
+  await syncPipedreamConnectors()
+  assert.deepEqual(stale(), ['slack', 'pd:trello'])
+  worker.accounts = worker.accounts.map((account) => ({ ...account, healthy: account.app_slug === 'slack_v2' }))
+  await syncPipedreamConnectors()
+  assert.deepEqual(stale(), ['pd:trello'])
+})
+
 test('what the user disconnects shows so at once, and every account of it is gone', async () => {
   const { syncPipedreamConnectors, disconnectConnector, hydrateConnectors, worker, connected } = openConnections(
     'slack',

@@ -26,6 +26,8 @@ export function createConnectionActions(access: SessionAccess, tarvio: TarvioBri
   const told = new Map<string, ConnectorState>()
   /** The last word of Pipedream: the ids of what it connects. */
   let found: Ids = new Set()
+  /** Those of which it has lost the access. */
+  let broken: Ids = new Set()
   const apps = new Map<string, PipedreamApp>()
   /** Ids of what is being cut off. */
   const leaving = new Set<string>()
@@ -35,13 +37,18 @@ export function createConnectionActions(access: SessionAccess, tarvio: TarvioBri
     setState(({ connectors, userDisconnectedIds }) => {
       const disconnected = changeDisconnected(userDisconnectedIds)
       const isFound = (id: string) => found.has(id) && !disconnected.has(id)
+      const healthOf = (id: string) => broken.has(id) && { health: 'stale' as const }
       const own = [...told.values()].map((state) => ({
         ...state,
         connected: (state.connected && !leaving.has(state.id)) || isFound(state.id),
+        ...(!state.connected && healthOf(state.id)),
       }))
       const others = [...found].filter((id) => !told.has(id) && isFound(id))
       const known = new Map(connectors.map((connector) => [connector.id, connector]))
-      const ofPipedream = others.map((id) => describeApp(id, apps.get(slugOf(id)), known.get(id)))
+      const ofPipedream = others.map((id) => ({
+        ...describeApp(id, apps.get(slugOf(id)), known.get(id)),
+        ...healthOf(id),
+      }))
       return { userDisconnectedIds: disconnected, connectors: keepUnchanged(connectors, [...own, ...ofPipedream]) }
     })
   }
@@ -102,7 +109,9 @@ export function createConnectionActions(access: SessionAccess, tarvio: TarvioBri
       const accounts = await answerOf(tarvio.pipedreamListConnected())
       if (!Array.isArray(accounts) || sync < syncs.taken) return
       syncs.taken = sync
-      found = new Set(accounts.map(({ app_slug }) => connectorIdOfApp(app_slug)))
+      const idsOf = (some: typeof accounts) => new Set(some.map(({ app_slug }) => connectorIdOfApp(app_slug)))
+      found = idsOf(accounts)
+      broken = found.difference(idsOf(accounts.filter(({ healthy }) => healthy !== false)))
       show((disconnected) => disconnected.difference(cutOff))
       await learnApps()
     },
