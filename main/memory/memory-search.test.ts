@@ -112,6 +112,25 @@ test('without a model any text still finds by its words', async (t) => {
   }
 })
 
+test('what the user has said is found beside however many runs of an agent', async (t) => {
+  for (const embedFn of [undefined, embedAngles]) {
+    const { service } = createTestMemories(t, embedFn)
+    service.set('user', 'user', 'rivals', 'Their competitors are Gardena and Wolf', by)
+    for (let run = 1; run <= 30; run++) {
+      service.set('agent', 'ann', `research-ledger:${run}`, 'Task: report on our competitors', by)
+    }
+    await backgroundWork()
+    const scopes = [inUser, { scope: 'agent', scopeId: 'ann' } as const]
+    const find = async (query: string, accessibleScopes = scopes) => {
+      const found = await service.search(query, { accessibleScopes, semantic: true, limit: 8 })
+      return found.map(({ entry }) => entry.key.replace(/:.*/, ''))
+    }
+    const keys = await find('report on our competitors')
+    assert.deepEqual(keys.sort(), ['research-ledger', 'research-ledger', 'rivals'])
+    assert.equal((await find('report on our competitors', scopes.slice(1))).length, 8)
+  }
+})
+
 test('words are found within sentences of scripts that put no spaces between them', async (t) => {
   const { service } = createTestMemories(t)
   const values = { tea: '用户喜欢喝绿茶', dog: '我的狗叫小白，用户很爱它', home: 'ผู้ใช้อยู่ที่เชียงใหม่' }

@@ -22,6 +22,7 @@ import { copyMemories, ENTRY_COLUMNS, exceptKeys, insertEntry, type MemoryRow, r
 import {
   type MemorySearchOptions,
   type MemorySearchResult,
+  searchBesideRuns,
   searchMeaning,
   searchText,
   searchWords,
@@ -218,9 +219,11 @@ export class MemoryService {
     const vector = await this.#embedQuery(query)
     const files = this.#searchedFiles(options)
     const filter = this.#filter(options)
-    if (!vector) return withoutPlaces(searchText(files, query, filter))
+    if (!vector) return searchBesideRuns(filter, (part) => withoutPlaces(searchText(files, query, part)))
     await Promise.all(files.map((file) => file.refreshVectors()))
-    return searchMeaning(files, vector, this.#searchTextBeside(files, query, filter), filter)
+    return searchBesideRuns(filter, (part) =>
+      searchMeaning(files, vector, this.#searchTextBeside(files, query, part), part),
+    )
   }
 
   /** What is found by meaning is worth something without it. */
