@@ -106,6 +106,12 @@ test('a process that lives on notices that the user has connected the service an
   assert.equal((await daemon.probeOnFirstUse('gmail')).state, 'dead')
   gmail = { connectedAt: 2 }
   assert.equal((await daemon.probeOnFirstUse('gmail')).state, 'healthy')
+
+  isConfigured = true
+  proxied = { ok: false, status: 401 }
+  assert.equal((await daemon.probeOnFirstUse('pd:slack')).state, 'dead')
+  proxied = { ok: true, status: 200 }
+  assert.equal((await daemon.probeOnFirstUse('pd:slack')).state, 'healthy')
 })
 
 test('an ended token that could not be renewed is no lost access: a minute later the service is asked again', async () => {

@@ -85,8 +85,8 @@ export class ConnectorHealthDaemon {
     const { probes, health } = this.#account
     const record = health.get(key)
     if (record && this.getHealth(key).state === 'unknown') probes.delete(key)
-    // For a coding CLI that lives on, the user has done so in another process.
-    if (record && record.connectedAt !== this.#findConnection(key)) this.forget(key)
+    // For a coding CLI that lives on, the user connects a service anew in another process, or at Pipedream.
+    if (record && (record.isPipedreams || record.connectedAt !== this.#findConnection(key))) this.forget(key)
     await this.#probe(key)
     this.#announce()
     return this.getHealth(key)
