@@ -2,6 +2,7 @@
 import type { MemoryScope, ScopeInstance } from '../../../../window-bridge/memory.ts'
 import { cutText } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { LEDGER_KEYS } from '../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../memory/index.ts'
 import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -41,7 +42,10 @@ export function createMemoryTools() {
     }),
 
     memory_list: inScope((memories, { scope, scopeId }, params) => {
-      const entries = memories.list(scope, scopeId, { prefix: textOf(params['prefix']), ...limitOf(params) })
+      const prefix = textOf(params['prefix'])
+      // Soon the newest hundred would all be accounts of its runs.
+      const withoutKeys = prefix ? [] : LEDGER_KEYS
+      const entries = memories.list(scope, scopeId, { prefix, withoutKeys, ...limitOf(params) })
       return JSON.stringify(entries.map(({ key, value }) => ({ key, value: shorten(value), scope, scopeId })))
     }),
   } satisfies AgentToolExecutors

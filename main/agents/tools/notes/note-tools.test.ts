@@ -111,6 +111,10 @@ test('an agent reaches the shared memories of its own places only', async (t) =>
   assert.deepEqual(JSON.parse(await call('memory_list', { ...inGarden, prefix: 'plan/', limit: 0.5 })), [
     { key: 'plan/a', value: `${value.slice(0, 200)}...`, ...inGarden },
   ])
+  const own = { scope: 'agent', scopeId: 'ann' }
+  await call('memory_write', { ...own, key: 'fair', value: 'May' })
+  assert.deepEqual(JSON.parse(await call('memory_list', own)), [{ key: 'fair', value: 'May', ...own }])
+  assert.equal(JSON.parse(await call('memory_list', { ...own, prefix: 'continuity-ledger:' })).length, 1)
   for (const place of [{}, { scope: 'user' }, inGarden]) {
     const [hit] = JSON.parse(await call('memory_search', { query: "Which tulips, what's new?", ...place }))
     assert.equal(hit?.key, 'plan/a', JSON.stringify(place))
