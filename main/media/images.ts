@@ -28,7 +28,6 @@ const IMAGE_INPUT: InputRules = {
   unsupported: (extension) => `Unsupported image format: ${extension}. Use png / jpg / webp.`,
   extensions: ['.png', '.jpg', '.jpeg', '.webp'],
   folders: ['Desktop', 'Downloads', 'Documents', 'Pictures'],
-  userDirs: ['DESKTOP', 'DOWNLOAD', 'DOCUMENTS', 'PICTURES'],
 }
 
 type Common = { size?: string | undefined; n?: number | undefined; model?: string | undefined }

@@ -1,9 +1,10 @@
 /** Where generated files go, and which files may be sent to a service. */
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { readFile, statfs } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
 import { findWrittenName } from '../files/find-written-name.ts'
+import { listUserFolders, type UserFolder } from '../files/user-folders.ts'
 import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
 import { badInput, type MediaFailure } from './media-result.ts'
 
@@ -49,9 +50,7 @@ export type InputRules = {
   notFound: string
   unsupported: (extension: string) => string
   extensions: string[]
-  /** In the home folder, and as the desktop names them in the user's language. */
-  folders: string[]
-  userDirs: string[]
+  folders: UserFolder[]
   /** Of the agent that asks. */
   ownFolders?: string[] | undefined
   tooLargeHint?: string
@@ -124,21 +123,10 @@ export class MediaFiles {
     }
   }
 
-  #listAllowedFolders({ folders, userDirs, ownFolders = [] }: InputRules): string[] {
+  #listAllowedFolders({ folders, ownFolders = [] }: InputRules): string[] {
     const { homeFolder, userDataRoot } = this.#dependencies
-    const named = readUserDirs(homeFolder)
-    const own = userDirs
-      .map((name) => named.get(name))
-      .filter((folder) => folder !== undefined && folder !== homeFolder)
     const root = attempt(userDataRoot)
-    const all = [
-      ...folders.map((name) => join(homeFolder, name)),
-      ...own,
-      ...ownFolders,
-      ...TEMPORARY_FOLDERS,
-      ...(root ? [root] : []),
-    ]
-    return all.filter((folder) => folder !== undefined)
+    return [...listUserFolders(homeFolder, folders), ...ownFolders, ...TEMPORARY_FOLDERS, ...(root ? [root] : [])]
   }
 }
 
@@ -152,18 +140,6 @@ function slugOf(text: string): string {
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
   return slug.slice(0, MAX_SLUG_LENGTH)
-}
-
-/** On Linux the user's folders bear names in the user's language. */
-function readUserDirs(homeFolder: string): Map<string, string> {
-  const text = attempt(() => readFileSync(join(homeFolder, '.config/user-dirs.dirs'), 'utf8')) ?? ''
-  const lines = text.matchAll(/^\s*XDG_(\w+)_DIR="(.*)"\s*$/gm)
-  return new Map(
-    Array.from(lines, ([, name, folder]) => [
-      name!,
-      normalize(folder!.replace(/^\$HOME(?=\/|$)/, () => homeFolder)).replace(/(?<=.)\/$/, ''),
-    ]),
-  )
 }
 
 function attempt<Value>(read: () => Value): Value | undefined {

@@ -36,7 +36,6 @@ const AUDIO_INPUT: InputRules = {
     `Unsupported audio format: ${extension}. Use one of mp3, m4a, wav, webm, ogg, flac, opus.`,
   extensions: Object.keys(MIME_TYPES),
   folders: ['Desktop', 'Downloads', 'Documents', 'Music', 'Movies'],
-  userDirs: ['DESKTOP', 'DOWNLOAD', 'DOCUMENTS', 'MUSIC', 'VIDEOS'],
   tooLargeHint: ' Trim or split the file first.',
 }
 

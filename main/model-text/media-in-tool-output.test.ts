@@ -7,7 +7,7 @@ import { extractMediaPaths, MediaInToolOutput } from './media-in-tool-output.ts'
 let home: string
 beforeEach(() => {
   home = mkdtempSync('/var/tmp/tarvio-media-') // not in one of the allowed folders
-  for (const folder of ['Desktop', 'Downloads', 'Secrets', 'account']) mkdirSync(join(home, folder))
+  for (const folder of ['Desktop', 'Downloads', 'Musik', 'Secrets', 'account', '.config']) mkdirSync(join(home, folder))
 })
 afterEach(() => rmSync(home, { recursive: true }))
 
@@ -27,7 +27,8 @@ test('files that a tool names are shown from the allowed folders only, each once
     return join(home, path)
   }
   const chart = write('Desktop/chart.png')
-  const song = write('account/song.MP3')
+  write('.config/user-dirs.dirs', 'XDG_MUSIC_DIR="$HOME/Musik"')
+  const songs = [write('Musik/song.MP3'), write('account/song.MP3')]
   const film = write('Downloads/film.mp4')
   truncateSync(film, 60 * 1024 * 1024)
   const hidden = write('Secrets/key.png')
@@ -42,10 +43,12 @@ test('files that a tool names are shown from the allowed folders only, each once
   const detours = [join(home, 'Desktop').concat('/../Secrets/key.png'), join(home, 'Desktop').concat('/./chart.png')]
 
   const media = new MediaInToolOutput({ homeFolder: home, accountFolder: () => join(home, 'account') })
-  const attachments = await media.collectMediaAttachments([chart, ...others, ...detours, song].join(' '))
+  const attachments = await media.collectMediaAttachments([chart, ...others, ...detours, ...songs].join(' '))
   assert.deepEqual(attachments, [
     { type: 'image', name: 'chart.png', mimeType: 'image/png', path: chart, dataUrl: 'data:image/png;base64,eA==' },
-    { type: 'audio', name: 'song.MP3', mimeType: 'audio/mpeg', path: song, dataUrl: 'data:audio/mpeg;base64,eA==' },
+    ...songs.map((path) => {
+      return { type: 'audio', name: 'song.MP3', mimeType: 'audio/mpeg', path, dataUrl: 'data:audio/mpeg;base64,eA==' }
+    }),
   ])
   for (const command of ['convert a.svg ~/Desktop/chart.png', 'cp a.png "$HOME/Desktop/chart.png"']) {
     assert.partialDeepStrictEqual(await media.collectMediaAttachments(command), [{ path: chart }])

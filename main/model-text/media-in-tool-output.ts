@@ -2,6 +2,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
+import { listUserFolders, type UserFolder } from '../files/user-folders.ts'
 
 /** For all files of one text: a search for photos names hundreds of them, and the conversation keeps what is shown. */
 const MAX_FILES = 4
@@ -27,7 +28,7 @@ const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]>
   '.mov': ['video', 'video/quicktime'],
 }
 
-const FOLDERS_IN_HOME = ['Desktop', 'Downloads', 'Documents', 'Pictures', 'Movies', 'Music', 'Public']
+const USER_FOLDERS: UserFolder[] = ['Desktop', 'Downloads', 'Documents', 'Pictures', 'Movies', 'Music', 'Public']
 const TEMPORARY_FOLDERS = ['/tmp', '/var/folders', '/private/tmp', '/private/var/folders']
 
 /**
@@ -59,21 +60,18 @@ export class MediaInToolOutput {
   async collectMediaAttachments(text: string, since = 0): Promise<MediaAttachment[]> {
     const named = text.replace(HOME, () => this.#dependencies.homeFolder)
     const paths = extractMediaPaths(named).map((found) => normalize(found))
+    const roots = this.#listAllowedRoots()
     return readMediaFiles(
-      paths.filter((path) => this.isAllowedMediaPath(path)),
+      paths.filter((path) => roots.some((root) => path.startsWith(root))),
       since,
     )
   }
 
-  isAllowedMediaPath(path: string): boolean {
-    return this.getAllowedMediaRoots().some((root) => `${normalize(path)}${sep}`.startsWith(root))
-  }
-
   /** Each ends with a separator. */
-  getAllowedMediaRoots(): string[] {
+  #listAllowedRoots(): string[] {
     const { homeFolder, accountFolder } = this.#dependencies
-    const inHome = FOLDERS_IN_HOME.map((name) => join(homeFolder, name))
-    return [...inHome, ...TEMPORARY_FOLDERS, accountFolder()].map((folder) => join(folder, sep))
+    const all = [...listUserFolders(homeFolder, USER_FOLDERS), ...TEMPORARY_FOLDERS, accountFolder()]
+    return all.map((folder) => join(folder, sep))
   }
 }
 
