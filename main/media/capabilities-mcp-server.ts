@@ -24,7 +24,11 @@ type Options = {
 type Arguments = Record<string, unknown>
 type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string }
 type ToolResult = { content: Content[]; structuredContent?: object; isError?: true }
-type Tool = { kind: MediaKind; call: (args: Arguments, media: MediaServices) => ToolResult | Promise<ToolResult> }
+type Tool = {
+  kind: MediaKind
+  /** The signal fires when the CLI waits no longer. */
+  call: (args: Arguments, media: MediaServices, signal: AbortSignal) => ToolResult | Promise<ToolResult>
+}
 
 /** In the order in which they are listed. */
 const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
@@ -125,10 +129,10 @@ const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
   },
   video_generate: {
     kind: 'video',
-    async call(args, { films }) {
+    async call(args, { films }, signal) {
       const prompt = trimmedText(args, 'prompt')
       if (!prompt) return refuse('Missing prompt.')
-      const film = await films.generateVideo({ prompt, ...filmShapeIn(args), model: named(args) })
+      const film = await films.generateVideo({ prompt, ...filmShapeIn(args), model: named(args), signal })
       return answer(film, ({ attachments, durationSec, model }) => {
         const files = pathsOf(attachments)
         return {
@@ -152,10 +156,10 @@ export async function runTarvioCapabilitiesMcpServer(options: Options): Promise<
         .filter(([, { kind }]) => media.canMake(kind))
         .map(([name]) => describeTool(name as keyof typeof TOOLS))
     },
-    async callTool(name: string, args: Arguments) {
+    async callTool(name: string, args: Arguments, signal: AbortSignal) {
       ensureMediaProviders()
       return Object.hasOwn(TOOLS, name)
-        ? TOOLS[name as keyof typeof TOOLS].call(args, media)
+        ? TOOLS[name as keyof typeof TOOLS].call(args, media, signal)
         : refuse(`Unknown tool: ${name}`)
     },
   }

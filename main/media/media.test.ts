@@ -305,8 +305,23 @@ test('the coding CLIs are offered what the user’s keys can do', async (t) => {
     { id: 1, method: 'tools/list' },
     call(2, 'moderate_content', { text: 'x' }),
     call(3, 'image_generate', { prompt: 'A fox' }),
+    call(4, 'video_generate', { prompt: 'A fox' }),
   ]
-  input.end(messages.map((message) => `${JSON.stringify(message)}\n`).join(''))
+  const send = (message: object) => input.write(`${JSON.stringify(message)}\n`)
+  outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
+  const video = { bytesBase64Encoded: PNG }
+  const response = { generateVideoResponse: { generatedSamples: [{ video }] } }
+  outside.on(
+    `GET ${GOOGLE}/operations/1`,
+    (...request) => {
+      send({ method: 'notifications/cancelled', params: { requestId: 4 } })
+      send(call(5, 'video_generate', { prompt: 'A fox' }))
+      input.end()
+      return json({ done: false })(...request)
+    },
+    json({ done: true, response }),
+  )
+  messages.forEach(send)
   await served
   const lines = (await output.end().setEncoding('utf8').toArray()).join('').trim().split('\n')
   const results = new Map(lines.map((line) => JSON.parse(line)).map(({ id, result }) => [id, result]))
@@ -315,4 +330,7 @@ test('the coding CLIs are offered what the user’s keys can do', async (t) => {
   const [, picture, large] = results.get(3).content
   assert.deepEqual(picture, { type: 'image', data: PNG, mimeType: 'image/png' })
   assert.equal((await sharp(Buffer.from(large.data, 'base64')).metadata()).width, 2_000)
+  assert.partialDeepStrictEqual(results.get(5), { structuredContent: { generated: 1 } })
+  const orders = outside.calls.filter(({ route }) => route.endsWith(':predictLongRunning'))
+  assert.equal(orders.length, 1, 'a film that was taken back is paid for')
 })
