@@ -26,15 +26,17 @@ export function costMessage(lastResult: RunResult | null): string {
   ].join(' · ')
 }
 
+export type NamedModel = Pick<AvailableModel, 'id' | 'label'>
+
 type Session = Pick<SessionTab, 'sessionModel' | 'sessionVersion' | 'sessionMcpServers' | 'claudeSessionId'>
 
 export function modelMessage(
-  models: readonly AvailableModel[],
-  preferredModel: string | null,
+  models: readonly NamedModel[],
+  chosenModel: string | undefined,
   { sessionModel, sessionVersion }: Session,
   appVersion: string | undefined,
 ): string {
-  const current = preferredModel ?? sessionModel ?? 'default'
+  const current = chosenModel ?? sessionModel ?? 'default'
   const version = sessionVersion ?? appVersion
   return [
     version ? `Connected runtime ${version}` : 'Connected runtime',

@@ -1,10 +1,10 @@
 /** The composer's own commands, such as `/cost`. What they tell stands in the tab. */
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
-import type { AvailableModel } from '../../state/available-models.ts'
 import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { CLEARED_NOTE } from '../../state/session/conversation-digest.ts'
 import { activeTab, openPanel } from '../../state/session-selectors.ts'
-import { costMessage, HELP_MESSAGE, mcpMessage, modelMessage } from './command-answers.ts'
+import { cliOfMode } from '../models/coding-clis.ts'
+import { costMessage, HELP_MESSAGE, mcpMessage, modelMessage, type NamedModel } from './command-answers.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
 import { EMPTY_DRAFT } from './draft.ts'
 import type { BuiltInCommand, SlashCommand } from './slash-commands.ts'
@@ -36,13 +36,21 @@ export function createCommandActions(
     if (!isExpanded && !openPanel(state)) toggleExpanded() // or nobody would see it
   }
 
-  /** The list is empty until somebody has asked for it. */
-  async function knownModels() {
-    await models.getState().refreshAvailableModels()
-    return models.getState().models.filter(({ kind }) => isChatPickerKind(kind))
+  const currentCli = () => cliOfMode(sessions.getState().chatMode)
+
+  /** Those of the coding CLI that answers come first: its plan pays for them. */
+  async function knownModels(): Promise<NamedModel[]> {
+    await models.getState().refreshAvailableModels() // the list is empty until somebody has asked for it
+    const others = models.getState().models.filter(({ kind }) => isChatPickerKind(kind))
+    return [...(currentCli()?.models ?? []), ...others]
   }
 
   function choose(modelId: string) {
+    const cli = currentCli()
+    if (cli?.models.some(({ id }) => id === modelId)) {
+      sessions.setState({ [cli.chosenIn]: modelId })
+      return sessions.getState().setPreferredModel(null)
+    }
     sessions.getState().setPreferredModel(modelId)
     const route = cliRouteOf(sessions.getState())
     if (route && route !== 'ollama') sessions.getState().setChatMode('chat') // the coding CLI can't run this model
@@ -56,9 +64,10 @@ export function createCommandActions(
     '/cost': () => tell(costMessage(currentTab()?.lastResult ?? null)),
     async '/model'() {
       const offered = await knownModels()
-      const { preferredModel, staticInfo } = sessions.getState()
+      const { preferredModel, staticInfo, ...chosen } = sessions.getState()
+      const cli = currentCli()
       const tab = currentTab()
-      if (tab) tell(modelMessage(offered, preferredModel, tab, staticInfo?.version))
+      if (tab) tell(modelMessage(offered, preferredModel ?? (cli && chosen[cli.chosenIn]), tab, staticInfo?.version))
     },
     '/mcp'() {
       const tab = currentTab()
@@ -97,13 +106,13 @@ export function createCommandActions(
 }
 
 /** Many names have blanks. So the first word may have others behind it that belong to the name, and the more do, the better. */
-function findModel(typed: string, offered: readonly AvailableModel[]): { name: string; found?: AvailableModel } {
+function findModel(typed: string, offered: readonly NamedModel[]): { name: string; found?: NamedModel } {
   const [line = ''] = typed.split('\n', 1)
   const words = line.split(/(?<=\S)(?=\s)/, MAX_WORDS_OF_NAME)
   for (let count = words.length; count > 0; count--) {
     const name = words.slice(0, count).join('')
     const wanted = name.toLowerCase()
-    const namesOf = ({ id, label }: AvailableModel) => [id.toLowerCase(), label.toLowerCase()]
+    const namesOf = ({ id, label }: NamedModel) => [id.toLowerCase(), label.toLowerCase()]
     const found =
       offered.find((model) => namesOf(model).includes(wanted)) ??
       offered.find((model) => namesOf(model).some((known) => known.includes(wanted)))

@@ -271,6 +271,19 @@ for (const { from, model, to } of modelSwitches) {
   })
 }
 
+test('while Claude Code answers, its own models come first, which the plan of the user pays for', async () => {
+  const paidByKey = { ...qwen, model: 'claude-opus-4.6', providerId: 'custom-api:1' }
+  const { type, press, store, shown } = openComposer({}, { 'dori:get-available-models': [paidByKey] })
+  store.setState({ chatMode: 'code' })
+  for (const line of ['/model opus', '/model']) {
+    type(line)
+    press('Enter')
+    await settled()
+  }
+  assert.partialDeepStrictEqual(store.getState(), { chatMode: 'code', preferredModel: null, claudeCodeModel: 'opus' })
+  assert.match(shown().at(-1)!, /● Opus 4\.7\n {2}○ Sonnet 4\.6\n {2}○ Haiku 4\.5\n {2}○ Claude Opus 4\.6/)
+})
+
 test('what the last run cost is told in one line', async () => {
   const { type, press, shown, report } = openComposer()
   report({ ...beginRun, skills: ['cost'] } as NormalizedEvent) // Claude Code has commands of the same names
