@@ -121,12 +121,13 @@ test('what the user has said is found beside however many runs of an agent', asy
     }
     await backgroundWork()
     const scopes = [inUser, { scope: 'agent', scopeId: 'ann' } as const]
-    const find = async (query: string, accessibleScopes = scopes) => {
-      const found = await service.search(query, { accessibleScopes, semantic: true, limit: 8 })
+    const find = async (query: string, accessibleScopes = scopes, limit = 8) => {
+      const found = await service.search(query, { accessibleScopes, semantic: true, limit })
       return found.map(({ entry }) => entry.key.replace(/:.*/, ''))
     }
     const keys = await find('report on our competitors')
     assert.deepEqual(keys.sort(), ['research-ledger', 'research-ledger', 'rivals'])
+    assert.deepEqual(await find('report on our competitors', scopes, 1), ['rivals'])
     assert.equal((await find('report on our competitors', scopes.slice(1))).length, 8)
   }
 })

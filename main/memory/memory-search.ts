@@ -58,7 +58,7 @@ export function searchBesideRuns(
 ): MemorySearchResult[] {
   const { withoutKeys = [], limit } = filter
   const others = search({ ...filter, withoutKeys: [...withoutKeys, ...LEDGER_KEYS] })
-  const most = others.length > 0 ? Math.ceil(limit / 4) : limit
+  const most = others.length > 0 ? Math.floor(limit / 4) : limit
   const runs = search({ ...filter, onlyRuns: true }).slice(0, most)
   return [...others.slice(0, limit - runs.length), ...runs].sort((a, b) => a.rank - b.rank)
 }
