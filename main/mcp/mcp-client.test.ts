@@ -35,13 +35,14 @@ test('a program on this computer is a server, and ends with its connection', asy
 })
 
 const connections = [
-  { kind: 'streamable-http', transport: 'streamable-http' },
-  { kind: 'sse', transport: 'sse' },
-  { kind: 'sse', transport: 'streamable-http' }, // as the dialog adds every server
+  { kind: 'streamable-http', transport: 'streamable-http', refusal: 400 },
+  { kind: 'streamable-http', transport: 'streamable-http', refusal: 401 },
+  { kind: 'sse', transport: 'sse', refusal: 404 },
+  { kind: 'sse', transport: 'streamable-http', refusal: 404 }, // as the dialog adds every server
 ] as const
-for (const { kind, transport } of connections) {
-  test(`after a restart of a server by ${kind}, added as ${transport}, the next call works`, async (t) => {
-    const server = await startMcpServer(kind)
+for (const { kind, transport, refusal } of connections) {
+  test(`after a restart of a server by ${kind}, added as ${transport}, that says ${refusal}, the next call works`, async (t) => {
+    const server = await startMcpServer(kind, { refusal })
     t.after(server.stop)
     const { client, logged } = createClient()
     t.after(() => client.closeAll())

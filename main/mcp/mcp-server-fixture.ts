@@ -22,13 +22,15 @@ function createEchoServer(): Server {
 type Options = {
   /** Answers whether it has dealt with the request. */
   before?: (request: IncomingMessage, response: ServerResponse) => boolean
+  /** How a session is refused that the server has forgotten. */
+  refusal?: number
 }
 
 /** `restart` makes the server forget every session, and breaks its streams. */
-export async function startMcpServer(transport: 'streamable-http' | 'sse', { before }: Options = {}) {
+export async function startMcpServer(transport: 'streamable-http' | 'sse', { before, refusal = 400 }: Options = {}) {
   const sessions = new Map<string, StreamableHTTPServerTransport | SSEServerTransport>()
   const requests: { method: string; headers: IncomingMessage['headers'] }[] = []
-  const answer = transport === 'sse' ? answerSse(sessions) : answerStreamable(sessions)
+  const answer = transport === 'sse' ? answerSse(sessions) : answerStreamable(sessions, refusal)
   const server = createServer((request, response) => {
     response.setHeader('connection', 'close') // a connection that is kept would break in the middle of the next request
     requests.push({ method: request.method!, headers: request.headers })
@@ -50,12 +52,16 @@ export async function startMcpServer(transport: 'streamable-http' | 'sse', { bef
   }
 }
 
-function answerStreamable(sessions: Map<string, StreamableHTTPServerTransport | SSEServerTransport>): RequestListener {
+function answerStreamable(
+  sessions: Map<string, StreamableHTTPServerTransport | SSEServerTransport>,
+  refusal: number,
+): RequestListener {
   return async (request, response) => {
     const id = request.headers['mcp-session-id'] as string | undefined
     const known = id && (sessions.get(id) as StreamableHTTPServerTransport | undefined)
     if (known) return known.handleRequest(request, response)
-    if (id) return void response.writeHead(400).end('{"error":{"message":"Bad Request: No valid session ID provided"}}')
+    if (id)
+      return void response.writeHead(refusal).end('{"error":{"message":"Bad Request: No valid session ID provided"}}')
     const transport: StreamableHTTPServerTransport = new StreamableHTTPServerTransport({
       sessionIdGenerator: randomUUID,
       onsessioninitialized: (sessionId) => void sessions.set(sessionId, transport),

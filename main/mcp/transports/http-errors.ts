@@ -23,9 +23,9 @@ export function httpFailure(status: number, text: string): Error {
   return status === 401 ? new TokenRefusedError(text) : new Error(text)
 }
 
-/** Some servers say 400 for a session that they don't know. */
+/** Some servers say 400 for a session that they don't know, and those written in Rust 401. */
 export function saysSessionExpired(status: number, text: string): boolean {
-  return status === 404 || (status === 400 && /session/i.test(text))
+  return status === 404 || ([400, 401].includes(status) && /session/i.test(text))
 }
 
 /** In milliseconds. The header holds seconds or a date. */
