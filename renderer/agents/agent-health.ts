@@ -49,12 +49,19 @@ function isOneOf(state: string | undefined, states: string[]): boolean {
   return state !== undefined && states.includes(state)
 }
 
+/** The coding CLIs go by what the user's plan allows. */
+export function hasTokenLimit({ adapterType }: Pick<AgentStatusRow, 'adapterType'>): boolean {
+  return adapterType === 'openai_inprocess'
+}
+
 /** Why the agent does nothing by itself, whatever its schedule says, and how it goes on. */
-export function restReason({ status, tokensToday, tokenBudget }: AgentStatusRow): string | null {
+export function restReason(agent: AgentStatusRow): string | null {
+  const { status, tokensToday, tokenBudget } = agent
   if (status === 'stopped') return 'Stopped: it does nothing by itself until you run it.'
   if (status === 'failed') return 'It rests after several failures. Run it to let it go on.'
   if (status !== 'paused') return null
-  if (tokensToday < tokenBudget) return 'Paused after several failures. Run it to let it go on.'
+  if (!hasTokenLimit(agent) || tokensToday < tokenBudget)
+    return 'Paused after several failures. Run it to let it go on.'
   return `Paused: it has used up its ${tokenBudget.toLocaleString()} tokens for today, and goes on tomorrow. Ask Tarvio in the chat to give it more.`
 }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AgentStatusRow } from '../../window-bridge/agents.ts'
 import type { DepartmentView } from '../org/chart-view.ts'
-import { agentHealth, creatorLabel } from './agent-health.ts'
+import { agentHealth, creatorLabel, restReason } from './agent-health.ts'
 import { createAgentsPage } from './agents-page.ts'
 import { createAgentList } from './list/agent-list.ts'
 import { findDepartments, makeFolders, matchingAgents, pageOf } from './list/agent-list-view.ts'
@@ -45,6 +45,13 @@ const states = [
 
 test('the last run says how an agent is doing', () => {
   for (const { is, ...fields } of states) assert.equal(agentHealth(agent(fields), NOW), is)
+})
+
+test('an agent that rests after failures does not blame a limit that it has not', () => {
+  const reasonOf = (adapterType: string) =>
+    restReason(agent({ status: 'paused', tokensToday: 90_000, tokenBudget: 50_000, adapterType }))
+  assert.match(reasonOf('openai_inprocess')!, /goes on tomorrow/)
+  assert.match(reasonOf('claude_local')!, /after several failures/)
 })
 
 test('an agent is labelled with who made it and whose model it runs on', () => {

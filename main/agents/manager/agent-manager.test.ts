@@ -563,8 +563,11 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
   office.store({ id: 'bob', budget: { ...full, lastResetDate: today } })
   office.store({ id: 'cleo', budget: JSON.parse('{ "perDayTokens": null }') })
   office.store({ id: 'dan', status: 'paused', budget: { ...full, lastResetDate: '2025-01-01' } })
+  const withClaude = { adapterType: 'claude_local', model: 'claude-sonnet-4-6' } as const // which has no limit
+  office.store({ id: 'eve', ...withClaude, budget: { ...full, lastResetDate: '2025-01-01' } })
   const { manager } = office
   await manager.loadAll()
+  manager.getAgentConfig('eve')!.status = 'paused' // after failures
   assert.equal((await manager.executeAgent('ann', 'x', { source: 'cron' })).output, 'ok')
   assert.equal((await manager.executeAgent('cleo', 'x')).output, 'ok')
   assert.equal((await manager.executeAgent('bob', 'x')).output, 'Daily token budget exceeded. Agent paused.')
@@ -575,12 +578,13 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
     chat.map(({ content }) => content),
     ['Are you there?', 'Daily token budget exceeded. Agent paused.'],
   )
-  const [, bob, , dan] = manager.listAgents()
+  const [, bob, , dan, eve] = manager.listAgents()
   assert.partialDeepStrictEqual(
-    [bob, dan],
+    [bob, dan, eve],
     [
       { status: 'paused', tokensToday: 9 },
       { status: 'idle', tokensToday: 0 },
+      { status: 'paused', tokensToday: 0 },
     ],
   )
 })

@@ -85,8 +85,7 @@ export class LoadedAgent {
   refreshStatus(): AgentConfig['status'] {
     const { config } = this
     const { budget } = config
-    const wasFull = budget.tokensUsedToday >= budget.perDayTokens
-    if (config.status === 'paused' && wasFull && budget.lastResetDate !== this.#today) {
+    if (config.status === 'paused' && this.#isFull && budget.lastResetDate !== this.#today) {
       Object.assign(budget, { tokensUsedToday: 0, lastResetDate: this.#today })
       config.status = 'idle'
       this.save()
@@ -96,8 +95,17 @@ export class LoadedAgent {
 
   /** It rests until tomorrow, or until the user gives it more. */
   get waitsForBudget(): boolean {
+    return this.refreshStatus() === 'paused' && this.#isFull
+  }
+
+  /** The coding CLIs have no such limit. */
+  get hasTokenLimit(): boolean {
+    return (this.config.adapterType ?? 'openai_inprocess') === 'openai_inprocess'
+  }
+
+  get #isFull(): boolean {
     const { tokensUsedToday, perDayTokens } = this.config.budget
-    return this.refreshStatus() === 'paused' && tokensUsedToday >= perDayTokens
+    return this.hasTokenLimit && tokensUsedToday >= perDayTokens
   }
 
   /** Deleted, or its account is left: nothing of it is written, recorded or delivered any more. */

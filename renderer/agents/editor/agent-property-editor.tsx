@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { Button, Field, icons, Note, TextArea } from '../../kit/index.ts'
+import { hasTokenLimit } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { mergeRoleAndGoal } from './agent-drafts.ts'
 import { FrequencySection } from './frequency-section.tsx'
@@ -50,7 +51,8 @@ export function AgentPropertyEditor({ agent }: { agent: AgentStatusRow }) {
       <FrequencySection agent={agent} />
       <p>Runs your own model account — Tarvio doesn't charge for agent runs.</p>
       <p>
-        Used today: {agent.tokensToday.toLocaleString()} of {agent.tokenBudget.toLocaleString()} tokens.
+        Used today: {agent.tokensToday.toLocaleString()}
+        {hasTokenLimit(agent) && ` of ${agent.tokenBudget.toLocaleString()}`} tokens.
         {runs &&
           ` That is enough for about ${runs === 1 ? 'one run' : `${runs} runs`} a day, and its schedule wants more. Ask Tarvio in the chat to raise the limit.`}
       </p>

@@ -343,9 +343,8 @@ export class RunPipeline {
   }
 }
 
-/** The coding CLIs have no such limit. */
-function hasSpentBudget({ config, tokensToday }: LoadedAgent): boolean {
-  return (config.adapterType ?? 'openai_inprocess') === 'openai_inprocess' && tokensToday >= config.budget.perDayTokens
+function hasSpentBudget({ config, tokensToday, hasTokenLimit }: LoadedAgent): boolean {
+  return hasTokenLimit && tokensToday >= config.budget.perDayTokens
 }
 
 /** What other agents write stands in the inbox, and their wakes only say so. */
