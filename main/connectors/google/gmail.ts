@@ -37,7 +37,7 @@ export async function searchGmail(request: ServiceRequest, args: ToolArguments) 
 }
 
 export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
-  const to = readText(args.to)
+  const to = readRecipients(args.to)
   const subject = readText(args.subject)
   const body = textOf(args.body)
   if (!to) throw new Error('Missing recipient email address')
@@ -45,7 +45,14 @@ export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
   if (!body.trim()) throw new Error('Missing email body')
   const answeredId = readText(args.replyToMessageId)
   const { threadId: thread, references = [] } = answeredId ? await findThread(request, answeredId) : {}
-  const mail = writeMailText({ to, cc: readText(args.cc), bcc: readText(args.bcc), subject, references, body })
+  const mail = writeMailText({
+    to,
+    cc: readRecipients(args.cc),
+    bcc: readRecipients(args.bcc),
+    subject,
+    references,
+    body,
+  })
   const raw = Buffer.from(mail).toString('base64url')
   const {
     id = null,
@@ -55,6 +62,11 @@ export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
     await request(`${MESSAGES}/send`, { method: 'POST', body: { raw, ...(thread && { threadId: thread }) } }),
   )
   return { sent: true, id, threadId, labelIds: Array.isArray(labelIds) ? labelIds : [] }
+}
+
+/** Some models write a list of its own, and the mail would go out without those in it. */
+function readRecipients(value: unknown): string {
+  return Array.isArray(value) ? value.map(readText).filter(Boolean).join(', ') : readText(value)
 }
 
 /** Other mail programs go by the references, and Gmail by its own id. */

@@ -112,8 +112,9 @@ async function mailOf(args: Record<string, unknown>) {
 }
 
 test('a mail is sent as it was written', async () => {
-  const mail = await mailOf({ to: 'a@example.com, b@example.com', cc: '', subject: 'Hello', body: ' Grüße\n' })
-  const lines = ['To: a@example.com, b@example.com', 'Subject: Hello', 'MIME-Version: 1.0']
+  const [to, cc] = ['a@example.com, b@example.com', ['c@example.com', 'd@example.com']]
+  const mail = await mailOf({ to, cc, bcc: '', subject: 'Hello', body: ' Grüße\n' })
+  const lines = [`To: ${to}`, 'Cc: c@example.com, d@example.com', 'Subject: Hello', 'MIME-Version: 1.0']
   assert.equal(mail, [...lines, 'Content-Type: text/plain; charset="UTF-8"', '', ' Grüße\n'].join('\r\n'))
 })
 
