@@ -12,7 +12,8 @@ import { parseJson } from '../parse-json.ts'
 import { isSendableKey } from './chat-client.ts'
 import { providerFetch } from './provider-fetch.ts'
 
-type Answer = { status: number; ok: boolean; body: unknown }
+/** `baseUrl` stands there when it was another one that answered. */
+type Answer = { status: number; ok: boolean; body: unknown; baseUrl?: string }
 
 const ANSWER_TIMEOUT_MS = 15_000
 const ANTHROPIC_VERSION = { 'anthropic-version': '2023-06-01' }
@@ -119,7 +120,12 @@ async function askForModels(baseUrl: string, { apiKey, providerType }: CustomApi
 
   const first = await ask(address, { headers: bearer })
   if (first.ok) return first
-  if (providerType === 'google-compatible') return ask(`${address}?key=${encodeURIComponent(apiKey)}`)
+  if (providerType === 'google-compatible') {
+    // Google's own API lists its models with the key in the address, and takes chats only in the folder for OpenAI's form.
+    const forChats = `${baseUrl}/openai`
+    const list = await ask(`${forChats}/models`, { headers: bearer })
+    return list.ok ? { ...list, baseUrl: forChats } : ask(`${address}?key=${encodeURIComponent(apiKey)}`)
+  }
   if (first.status !== 401 && first.status !== 403) return first
   const second = await ask(address, { headers: anthropic })
   return second.status === 401 ? first : second
@@ -127,10 +133,11 @@ async function askForModels(baseUrl: string, { apiKey, providerType }: CustomApi
 
 async function askUnderEitherAddress(baseUrl: string, request: (baseUrl: string) => Promise<Answer>) {
   const answer = await request(baseUrl)
-  if (answer.status !== 404) return { baseUrl, answer }
+  if (answer.status !== 404) return { baseUrl: answer.baseUrl ?? baseUrl, answer }
   const otherUrl = baseUrl.endsWith('/v1') ? baseUrl.slice(0, -'/v1'.length) : `${baseUrl}/v1`
   const otherAnswer = await request(otherUrl)
-  return otherAnswer.status === 404 ? { baseUrl, answer } : { baseUrl: otherUrl, answer: otherAnswer }
+  if (otherAnswer.status === 404) return { baseUrl, answer }
+  return { baseUrl: otherAnswer.baseUrl ?? otherUrl, answer: otherAnswer }
 }
 
 async function ask(address: string, options: RequestInit = {}): Promise<Answer> {

@@ -155,8 +155,14 @@ test('an endpoint may want the key in another way', async () => {
   outside.on('GET v1/models', (call, response) =>
     (call.url.endsWith('?key=a%26b') ? json({ models: [{ name: 'models/m' }] }) : refused)(call, response),
   )
+  outside.on('GET v1/openai/models', missing)
   assert.partialDeepStrictEqual(await app.discover(google), { ok: true, models: ['m'] })
   assert.partialDeepStrictEqual(await app.add(google), { ok: true })
+
+  outside.on('GET v1/openai/models', wants('authorization', 'Bearer a&b', models('models/m')))
+  const baseUrl = `${outside.base}/v1/openai`
+  assert.partialDeepStrictEqual(await app.discover(google), { ok: true, baseUrl }, 'where Google answers chats')
+  assert.partialDeepStrictEqual(await app.add({ ...google, modelId: 'models/m' }), { ok: true, provider: { baseUrl } })
 })
 
 test('an address is found with and without its final "/v1", and stored as the chats need it', async () => {
