@@ -5,6 +5,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { MEDIA_TOOLS } from '../engine/tools/definitions/media-tools.ts'
 import type { ToolDefinition } from '../engine/tools/definitions/tool-definition.ts'
+import { pictureTypeOf } from '../files/picture-type.ts'
 import { smallerPicture } from '../files/smaller-picture.ts'
 import { serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { filmShapeIn, numberIn, textIn, textsIn, trimmedText } from './media-arguments.ts'
@@ -192,10 +193,11 @@ async function answer<Success extends object>(
 /** Claude Code hangs up on an answer of more than 16 MB, and the model orders the pictures again. The files stay as they are. */
 async function toContent({ dataUrl, mimeType }: MediaFiles['attachments'][number]): Promise<Content> {
   const data = dataUrl.slice(dataUrl.indexOf(',') + 1)
-  const smaller = await smallerPicture(Buffer.from(data, 'base64')).catch(() => null)
+  const picture = Buffer.from(data, 'base64')
+  const smaller = await smallerPicture(picture).catch(() => null)
   return smaller
     ? { type: 'image', data: smaller.toString('base64'), mimeType: 'image/jpeg' }
-    : { type: 'image', data, mimeType: mimeType || 'image/png' }
+    : { type: 'image', data, mimeType: pictureTypeOf(picture) ?? mimeType }
 }
 
 function refuse(text: string): ToolResult {

@@ -290,8 +290,10 @@ test('speech and transcripts cross the services’ own forms', async (t) => {
 
 test('the coding CLIs are offered what the user’s keys can do', async (t) => {
   const { outside, media } = await openStudio(t, [google])
-  const wide = sharp({ create: { width: 4_000, height: 20, channels: 3, background: 'red' } }).png()
-  const predictions = [PNG, (await wide.toBuffer()).toString('base64')].map((data) => ({ bytesBase64Encoded: data }))
+  const red = (width: number) => sharp({ create: { width, height: 20, channels: 3, background: 'red' } })
+  const small = (await red(20).jpeg().toBuffer()).toString('base64')
+  const wide = (await red(4_000).png().toBuffer()).toString('base64')
+  const predictions = [small, wide].map((data) => ({ bytesBase64Encoded: data, mimeType: 'image/png' }))
   outside.on(`POST ${GOOGLE}/models/imagen-4.0-generate-001:predict`, json({ predictions }))
   const input = new PassThrough()
   const output = new PassThrough()
@@ -328,7 +330,7 @@ test('the coding CLIs are offered what the user’s keys can do', async (t) => {
   assert.equal(results.get(1).tools.length, 7)
   assert.partialDeepStrictEqual(results.get(2), { isError: true, structuredContent: { code: 'no_provider' } })
   const [, picture, large] = results.get(3).content
-  assert.deepEqual(picture, { type: 'image', data: PNG, mimeType: 'image/png' })
+  assert.deepEqual(picture, { type: 'image', data: small, mimeType: 'image/jpeg' }, 'Claude refuses other names')
   assert.equal((await sharp(Buffer.from(large.data, 'base64')).metadata()).width, 2_000)
   assert.partialDeepStrictEqual(results.get(5), { structuredContent: { generated: 1 } })
   const orders = outside.calls.filter(({ route }) => route.endsWith(':predictLongRunning'))

@@ -3,6 +3,7 @@ import type { ChatCompletionContentPartImage } from 'openai/resources/chat/compl
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import { pictureTypeOf } from '../../files/picture-type.ts'
 import { pictureForModels, smallerPicture } from '../../files/smaller-picture.ts'
 import { uprightPhoto } from '../../files/upright-photo.ts'
 
@@ -15,17 +16,6 @@ export type DroppedAttachment = { name: string; reason: string }
 
 const DATA_URL_HEAD = /^data:(image\/[\w.+-]+);base64,/
 const PAYLOAD = /^[A-Za-z0-9+/=]+$/
-
-/**
- * What a picture says of itself is often wrong, and services refuse a conversation for good when one of its pictures is not
- * what it claims to be, or of a kind that they do not know. So its first bytes decide.
- */
-const IMAGE_SIGNATURES: [mimeType: string, firstBytes: RegExp][] = [
-  ['image/png', /^\x89PNG\r\n/],
-  ['image/jpeg', /^\xff\xd8\xff/],
-  ['image/gif', /^GIF8/],
-  ['image/webp', /^RIFF.{4}WEBP/s],
-]
 
 export function validateImageDataUrl({ dataUrl }: Partial<ChatImageAttachment>): ImageCheck {
   const refuse = (reason: string) => ({ ok: false as const, reason })
@@ -50,8 +40,7 @@ export function validateImageDataUrl({ dataUrl }: Partial<ChatImageAttachment>):
 }
 
 function typeOf(payload: string): string | undefined {
-  const firstBytes = Buffer.from(payload.slice(0, 32), 'base64').toString('latin1')
-  return IMAGE_SIGNATURES.find(([, signature]) => signature.test(firstBytes))?.[0]
+  return pictureTypeOf(Buffer.from(payload.slice(0, 32), 'base64'))
 }
 
 /** A drawing or a scan, which services would refuse, as a picture of a kind that they know. Others stay as they are. */
