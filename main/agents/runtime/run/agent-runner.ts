@@ -71,9 +71,7 @@ export class AgentRunner {
       if (!run.isUserChatReply) await services.modelCalls.waitOutPause(config.model, run.signal)
       const missingKey = services.modelCalls.getCredentialsError(config.model)
       if (missingKey) return this.#endWithoutKey(run, missingKey)
-      const setting = await unlessEnded(run, this.#preparation.prepare(run))
-      const answer = await this.#answer(setting)
-      return await this.#complete(setting, answer)
+      return await this.#complete(await this.#answer(run))
     } catch (error) {
       const { end } = run
       if (end?.isFailure === false) return this.#endStopped(run)
@@ -81,25 +79,28 @@ export class AgentRunner {
     }
   }
 
-  async #answer(setting: LoopSetting): Promise<Answer> {
-    const { run, agent } = setting
-    const { services } = this.#parts
-    const modelLabel = services.modelCalls.getLoopModel(agent.model).id
+  async #answer(run: AgentRun): Promise<Answer> {
+    const { modelCalls } = this.#parts.services
+    const setting = await unlessEnded(run, this.#preparation.prepare(run))
+    const { agent, tools } = setting
+    const modelLabel = modelCalls.getLoopModel(agent.model).id
     const isKnown = (text: string) => this.#conversation.holds(text)
     const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run, isKnown))
     try {
       await this.#loop.prompt(setting, prompt, buildTaskText(run))
     } catch (error) {
+      // It is told so, and answers in words.
+      if (!run.end && tools.list.length > 0 && !modelCalls.takesTools(agent.model)) return this.#answer(run)
       const isAwaited = run.isUserChatReply || run.context.source === 'channel_mention'
       if (run.end || !isAwaited) throw error
       const failure = errorMessage(error)
       this.#log(`the model gave no answer: ${failure}`)
-      return { reply: describeFailure(error, modelLabel), failure }
+      return { setting, reply: describeFailure(error, modelLabel), failure }
     }
     const reply = this.#conversation.extractLastAssistantText()
-    if (reply || !run.isUserChatReply || run.hasReacted) return { reply }
-    if (!this.#hasAnswered()) return { reply: describeMissingAnswer(modelLabel) }
-    return { reply: (await this.#askForReply(setting)) || describeMissingReply(modelLabel) }
+    if (reply || !run.isUserChatReply || run.hasReacted) return { setting, reply }
+    if (!this.#hasAnswered()) return { setting, reply: describeMissingAnswer(modelLabel) }
+    return { setting, reply: (await this.#askForReply(setting)) || describeMissingReply(modelLabel) }
   }
 
   async #askForReply(setting: LoopSetting): Promise<string> {
@@ -181,7 +182,7 @@ export class AgentRunner {
   // ---- its end
 
   /** Once the answer is told, it counts, whatever ends the rest. */
-  async #complete(setting: LoopSetting, { reply, failure }: Answer): Promise<AgentRunResult> {
+  async #complete({ setting, reply, failure }: Answer): Promise<AgentRunResult> {
     const { run } = setting
     const { standing, reports, browser } = this.#parts
     standing.lastOutput = reply
@@ -302,6 +303,7 @@ export class AgentRunner {
 }
 
 type Answer = {
+  setting: LoopSetting
   reply: string
   /** Why there was none; the reply then tells the user. */
   failure?: string

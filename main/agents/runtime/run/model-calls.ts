@@ -18,7 +18,7 @@ import { acceptedTool } from '../../../providers/completions/accepted-tools.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { ollamaFetch } from '../../../providers/ollama/ollama-fetch.ts'
 import { OLLAMA_PROVIDER_ID } from '../../../providers/provider-entry.ts'
-import { classifyProviderError } from '../../../providers/provider-errors.ts'
+import { classifyProviderError, refusedExtra } from '../../../providers/provider-errors.ts'
 import { providerFetch } from '../../../providers/provider-fetch.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
@@ -62,6 +62,8 @@ export class ModelCalls {
   readonly #dependencies: Dependencies
   /** The models at the user's endpoints that say when an answer is complete, for this run of the app. Some never do. */
   readonly #tellTheirEnd = new Set<string>()
+  /** The models that have refused all tools, for this run of the app. */
+  readonly #refuseTools = new Set<string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -95,6 +97,7 @@ export class ModelCalls {
 
   /** Services that the user adds have models that nobody here has heard of, and most of those take tools. */
   takesTools(model: string): boolean {
+    if (this.#refuseTools.has(model)) return false
     if (isKnownModel(model)) return getModelCapabilities(model).supportsTools
     return this.#dependencies.providerManager.findOwnEndpoint(model) !== null
   }
@@ -141,9 +144,9 @@ export class ModelCalls {
           if (message.rawStopReason) this.#tellTheirEnd.add(`${providerId} ${model.id}`)
           const usage = describeUsage(agent.id, providerId, message)
           if (usage) record(usage)
-          if (message.stopReason === 'error' && isSameAccount()) {
-            this.#noteFailure(providerId, model.id, status, message.errorMessage)
-          }
+          if (message.stopReason !== 'error') return
+          if (refusedExtra({ status, message: message.errorMessage }) === 'tools') this.#refuseTools.add(agent.model)
+          if (isSameAccount()) this.#noteFailure(providerId, model.id, status, message.errorMessage)
         })
         return answer
       } catch (error) {

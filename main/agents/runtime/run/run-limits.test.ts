@@ -87,6 +87,20 @@ test('a model of the user goes to their own endpoint, with its key alone and not
   }
 })
 
+test('a model that refuses all tools is asked without them, and knows that it has none', async (t) => {
+  const agent = await createTestRuntime(t, { tools: [createTestTool('look')] })
+  const refusal = json({ error: { message: 'This model does not support tools' } }, 400)
+  agent.modelAnswers(refusal, chat(['Ready.']))
+  assert.equal((await agent.runtime.run('Dig')).output, 'Ready.')
+  assert.equal((await agent.runtime.run('Water')).output, 'Ready.')
+  const [, ...later] = agent.requests()
+  assert.equal(later.length, 2)
+  for (const { tools, messages } of later) {
+    assert.equal(tools, undefined)
+    assert.match(messages[0]!.content, /You have 0 tools/)
+  }
+})
+
 test('no model is called beyond what the user has allowed to spend', async (t) => {
   const { runtime, services, requests, modelAnswers } = await createTestRuntime(t)
   services.creditTracker.setBudgetPolicy({ perAgentDailyLimitUsd: 1 })
