@@ -29,6 +29,7 @@ ${'x'.repeat(899)}...[truncated]`,
   assert.match(search('', 'does the follow-up, NOT more'), /### department:sales:follow-up\nCall on Mondays$/)
   assert.match(search('какая погода?'), /дождь/)
   assert.equal(searchWikiMemory(service, agent, 'taxes', undefined, ['taxes']), '', 'the prompt tells of it already')
+  assert.equal(searchWikiMemory(service, agent, 'taxes', undefined, [], search('taxes')), '', 'as do the instructions')
   assert.match(search(`taxes ${'a-'.repeat(2_000)}`), /taxes/)
   assert.equal(searchWikiMemory(service, { ...agent, name: 'Al' }, 'you and I'), '')
   service.set('user', 'user', 'k'.repeat(9_000), 'swans', { ...by, tags: Array(5_000).fill('bird') })

@@ -22,8 +22,8 @@ const STOP_WORDS = new Set(
 )
 
 /**
- * For a prompt; empty when nothing matches. `text` is the task at hand, or empty for what the agent is in general. The memories
- * of the user with the keys `told` stand in the prompt already.
+ * For a prompt; empty when nothing matches. `text` is the task at hand, or empty for what the agent is in general. What stands
+ * in its instructions is not told again, nor are the memories of the user with the keys `told`.
  */
 export function searchWikiMemory(
   memories: MemoryService,
@@ -31,6 +31,7 @@ export function searchWikiMemory(
   text: string,
   heading?: string,
   told: string[] = [],
+  instructions = '',
 ): string {
   const { name, role, goal, promptToFollow, description, systemPrompt } = agent
   const texts = [text, name, role, goal, promptToFollow, description, systemPrompt].map((part) => part?.trim())
@@ -38,10 +39,12 @@ export function searchWikiMemory(
   if (terms.length === 0) return ''
   const query = terms.map((term) => `"${term}"`).join(' OR ')
   try {
-    const limit = MAX_MEMORIES + told.length
+    const limit = MAX_MEMORIES + told.length + (instructions ? MAX_MEMORIES : 0)
     const options = { accessibleScopes: accessibleScopes(agent), withoutKeys: LEDGER_KEYS, limit }
     const entries = memories.search(query, options).map(({ entry }) => entry)
-    const news = entries.filter(({ scope, key }) => scope !== 'user' || !told.includes(key))
+    const isTold = (entry: MemoryEntry) =>
+      (entry.scope === 'user' && told.includes(entry.key)) || instructions.includes(writeMemory(entry))
+    const news = entries.filter((entry) => !isTold(entry))
     return buildWikiMemoryBlock(news.slice(0, MAX_MEMORIES), heading)
   } catch (error) {
     // Once the account is left, the next user may read the log.
@@ -62,15 +65,16 @@ function findTerms(text: string): string[] {
 
 function buildWikiMemoryBlock(entries: MemoryEntry[], heading = 'Relevant Wiki Memory'): string {
   if (entries.length === 0) return ''
-  const memories = entries.map(({ scope, scopeId, key, tags, value }) => {
-    const labels = tags?.length ? ` tags=${tags.join(',')}` : ''
-    const heading = shorten(fold(`${scope}:${scopeId}:${key}${labels}`), MAX_HEADING_LENGTH)
-    return `### ${heading}\n${shorten(value.trim(), MAX_VALUE_LENGTH)}`
-  })
   return `## ${heading}
 These memories come from Tarvio's shared wiki/vault. Treat them as persistent context, but verify stale operational facts when needed.
 
-${memories.join('\n\n')}`
+${entries.map(writeMemory).join('\n\n')}`
+}
+
+function writeMemory({ scope, scopeId, key, tags, value }: MemoryEntry): string {
+  const labels = tags?.length ? ` tags=${tags.join(',')}` : ''
+  const heading = shorten(fold(`${scope}:${scopeId}:${key}${labels}`), MAX_HEADING_LENGTH)
+  return `### ${heading}\n${shorten(value.trim(), MAX_VALUE_LENGTH)}`
 }
 
 /** For agents with the app's own memory tools. */

@@ -85,7 +85,7 @@ export class AgentRunner {
     const { agent, tools } = setting
     const modelLabel = modelCalls.getLoopModel(agent.model).id
     const isKnown = (text: string) => this.#conversation.holds(text)
-    const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run, isKnown))
+    const prompt = await unlessEnded(run, this.#preparation.buildPrompt(setting, isKnown))
     try {
       await this.#loop.prompt(setting, prompt, buildTaskText(run))
     } catch (error) {

@@ -51,7 +51,7 @@ export class RunPreparation {
   }
 
   /** `isKnown` tells of a text whether the model sees it in what was said before. */
-  async buildPrompt(run: AgentRun, isKnown: (text: string) => boolean): Promise<string> {
+  async buildPrompt({ run, instructions }: LoopSetting, isKnown: (text: string) => boolean): Promise<string> {
     const { config, agentDir } = this.#parts.agent
     const chat =
       run.isUserChatReply && !run.externalContext ? this.#recall(() => formatRecentChat(agentDir, isKnown)) : ''
@@ -60,7 +60,7 @@ export class RunPreparation {
     if (!memories) return buildPromptText(run, [earlierChat])
     const { block, ids } = await this.#retrieveUserMemory(run, memories)
     const heading = 'Relevant Wiki Memory For This Task'
-    const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), heading, ids)
+    const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), heading, ids, instructions)
     return buildPromptText(run, [quoted('user_memory', block), quoted('wiki_memory', wikiMemory), earlierChat])
   }
 
