@@ -23,7 +23,7 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
       token_endpoint: `${base}/token`,
       registration_endpoint: `${base}/register`,
       response_types_supported: ['code'],
-      scopes_supported: ['offline_access'],
+      scopes_supported: ['offline_access', 'manage-users'],
     }),
     '/register'(_query, body) {
       const clientId = randomUUID()
@@ -33,6 +33,7 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
     '/authorize'(query) {
       const redirect = query.get('redirect_uri')!
       if (redirects.get(query.get('client_id')!) !== redirect) throw new Error('not registered for client')
+      if (query.get('scope') !== 'tools offline_access') throw new Error('invalid_scope')
       if (query.get('prompt') !== 'consent') throw new Error('offline_access needs the consent of the user')
       const code = randomUUID()
       challenged.set(code, query)
@@ -66,7 +67,8 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
 
   const refuse = (request: IncomingMessage, response: ServerResponse) => {
     const isMetadata = request.url === '/.well-known/oauth-protected-resource/mcp'
-    if (isMetadata) response.writeHead(200).end(JSON.stringify({ resource: server.url, authorization_servers: [base] }))
+    const metadata = { resource: server.url, authorization_servers: [base], scopes_supported: ['tools'] }
+    if (isMetadata) response.writeHead(200).end(JSON.stringify(metadata))
     else if (request.url !== '/mcp') response.writeHead(404).end()
     else if (accessTokens.has(`${request.headers.authorization}`.replace('Bearer ', ''))) return false
     else response.writeHead(401).end()

@@ -50,9 +50,9 @@ export async function discoverAuthServer(
     fetch(address, { ...options, signal: AbortSignal.timeout(DISCOVERY_TIMEOUT_MS) })
   try {
     const own = await readOwnMetadata(origin, look)
-    const { resource, metadata } = await readPublishedMetadata(url, look)
-    if (own) return { metadata: readMetadata(own, origin), resource }
-    return hasEndpoints(metadata) ? { metadata: readMetadata(metadata, origin), resource } : null
+    const { resource, scopes, metadata } = await readPublishedMetadata(url, look)
+    const described = own ?? metadata
+    return hasEndpoints(described) ? { metadata: readMetadata(described, origin, scopes), resource } : null
   } catch (error) {
     log(`discovery failed for ${origin}: ${describeFailure(error)}`)
     return null
@@ -68,24 +68,28 @@ async function readOwnMetadata(origin: string, look: FetchLike) {
 
 /** A server that names another one's resource gets nothing: it would receive the tokens for that one. */
 async function readPublishedMetadata(url: string, look: FetchLike) {
-  const nothing = { resource: null, metadata: null }
+  const nothing = { resource: null, scopes: [], metadata: null }
   // It takes a moment to load, and few need it.
   const { discoverOAuthServerInfo } = await import('@modelcontextprotocol/sdk/client/auth.js')
   const published = await discoverOAuthServerInfo(url, { fetchFn: look }).catch(() => null)
   if (!published) return nothing
-  const resource = published.resourceMetadata?.resource ?? null
+  const { resource = null, scopes_supported: scopes = [] } = published.resourceMetadata ?? {}
   if (resource && URL.parse(resource)?.origin !== new URL(url).origin) return nothing
-  return { resource, metadata: published.authorizationServerMetadata }
+  return { resource, scopes, metadata: published.authorizationServerMetadata }
 }
 
-function readMetadata(metadata: Record<string, unknown>, origin: string): McpAuthServerMetadata {
+/** `scopes` are those that the MCP server itself names. Many authorisation servers refuse a new program the others. */
+function readMetadata(metadata: Record<string, unknown>, origin: string, scopes: string[]): McpAuthServerMetadata {
   const { issuer, authorization_endpoint, token_endpoint, registration_endpoint, scopes_supported } = metadata
+  const all = Array.isArray(scopes_supported) ? scopes_supported.filter(isText) : []
+  const isAsked = (scope: string) => scopes.length === 0 || scope === 'offline_access'
+  const asked = [...new Set([...scopes, ...all.filter(isAsked)])]
   return {
     issuer: isText(issuer) ? issuer : origin,
     authorization_endpoint: String(authorization_endpoint),
     token_endpoint: String(token_endpoint),
     ...(isText(registration_endpoint) && { registration_endpoint }),
-    ...(Array.isArray(scopes_supported) && { scopes_supported: scopes_supported.filter(isText) }),
+    ...(asked.length > 0 && { scopes_supported: asked }),
   }
 }
 
