@@ -114,6 +114,14 @@ for (const { rule, lines = talk, after } of waiting) {
   })
 }
 
+test('of the pages that an agent has read, a model gets the beginnings', async (t) => {
+  const { say, lookLater, asked } = createAgent(t)
+  for (let page = 1; page <= 5; page++) say(line(`${page} `.repeat(50_000), 'tool'))
+  say(...talk)
+  await lookLater()
+  assert.match(asked[0]!, /tool\(unknown\): 5 5 [5 ]{3900,4000}\nuser: Where do I live\?/)
+})
+
 test('of many agents that were quiet together, a few are asked about at a time, and all in the end', async (t) => {
   let open = 0
   let most = 0

@@ -6,6 +6,8 @@ import { withoutSpeakers } from '../../model-text/quoted.ts'
 import { parseJson } from '../../parse-json.ts'
 
 const MAX_TEXT_LENGTH = 100_000
+/** Of a result of a tool, which often is a whole web page: a model would be paid to read them all, and what was said would drown. */
+const MAX_RESULT_LENGTH = 4_000
 /** A longer line is passed over: the app would stand still while it is parsed. */
 const MAX_LINE_BYTES = 8_000_000
 const LINE_BREAK = 0x0a
@@ -88,8 +90,8 @@ function parseRecord(line: Buffer): TranscriptRecord | null {
 
 /** Empty when there is nothing to read in it. */
 function writeRecord(record: TranscriptRecord): string {
-  const content = cutText(contentOf(record).trim(), MAX_TEXT_LENGTH)
   const role = isText(record.role) ? record.role.toLowerCase() : ''
+  const content = cutText(contentOf(record).trim(), role === 'tool' ? MAX_RESULT_LENGTH : MAX_TEXT_LENGTH)
   if (!content || !role) return ''
   const toolName = isText(record.toolName) ? record.toolName.trim() : ''
   return `${role === 'tool' ? `tool(${toolName || 'unknown'})` : role}: ${withoutSpeakers(content)}`
