@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { Button, Field, icons, Note, TextArea } from '../../kit/index.ts'
+import { useCliAccounts } from '../../stores.ts'
 import { hasTokenLimit } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { mergeRoleAndGoal } from './agent-drafts.ts'
@@ -21,7 +22,10 @@ export function AgentPropertyEditor({ agent }: { agent: AgentStatusRow }) {
   const runs = useMemo(() => affordableRuns(agent), [agent])
   const { edit, loadCustomApis } = useDrafts.getState()
   useEffect(() => {
-    const load = () => void loadCustomApis()
+    const load = () => {
+      void loadCustomApis()
+      void useCliAccounts.getState().check() // whoever signs in with a terminal comes back to choose a model of their plan
+    }
     load()
     addEventListener('focus', load)
     return () => removeEventListener('focus', load)
