@@ -4,10 +4,14 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { startMcpServer } from '../mcp-server-fixture.ts'
 
-type AuthServerOptions = { expiresIn?: number; authorizationEndpoint?: string }
+type AuthServerOptions = { expiresIn?: number; authorizationEndpoint?: string; metadataPath?: string }
 
 /** An MCP server that lets in only who has a token from the authorisation server, which lives at another address. */
-export async function startProtectedMcpServer({ expiresIn = 3_600, authorizationEndpoint }: AuthServerOptions = {}) {
+export async function startProtectedMcpServer({
+  expiresIn = 3_600,
+  authorizationEndpoint,
+  metadataPath = '/.well-known/oauth-protected-resource/mcp',
+}: AuthServerOptions = {}) {
   const accessTokens = new Set<string>()
   const refreshTokens = new Set<string>()
   const redirects = new Map<string, string>()
@@ -66,12 +70,15 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
   const base = `http://127.0.0.1:${(authServer.address() as AddressInfo).port}`
 
   const refuse = (request: IncomingMessage, response: ServerResponse) => {
-    const isMetadata = request.url === '/.well-known/oauth-protected-resource/mcp'
+    const isMetadata = request.url === metadataPath
     const metadata = { resource: server.url, authorization_servers: [base], scopes_supported: ['tools'] }
     if (isMetadata) response.writeHead(200).end(JSON.stringify(metadata))
     else if (request.url !== '/mcp') response.writeHead(404).end()
     else if (accessTokens.has(`${request.headers.authorization}`.replace('Bearer ', ''))) return false
-    else response.writeHead(401).end()
+    else {
+      const place = new URL(metadataPath, server.url).href
+      response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${place}"` }).end()
+    }
     return true
   }
   const server = await startMcpServer('streamable-http', { before: refuse })

@@ -4,6 +4,7 @@ import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { isRecord, isText, recordOf } from '../../../window-bridge/shapes.ts'
 import { parseJson } from '../../parse-json.ts'
 import { describeFailure } from '../status/classify-mcp-error.ts'
+import { messageHeaders } from '../transports/http-messages.ts'
 
 const DISCOVERY_TIMEOUT_MS = 10_000
 const REQUEST_TIMEOUT_MS = 15_000
@@ -70,8 +71,19 @@ async function readOwnMetadata(origin: string, look: FetchLike) {
 async function readPublishedMetadata(url: string, look: FetchLike) {
   const nothing = { resource: null, scopes: [], metadata: null }
   // It takes a moment to load, and few need it.
-  const { discoverOAuthServerInfo } = await import('@modelcontextprotocol/sdk/client/auth.js')
-  const published = await discoverOAuthServerInfo(url, { fetchFn: look }).catch(() => null)
+  const { discoverOAuthServerInfo, extractWWWAuthenticateParams } = await import(
+    '@modelcontextprotocol/sdk/client/auth.js'
+  )
+  const discover = (options?: { resourceMetadataUrl: URL }) =>
+    discoverOAuthServerInfo(url, { fetchFn: look, ...options }).catch(() => null)
+  let published = await discover()
+  if (!published?.resourceMetadata) {
+    // Behind many gateways they don't stand in the usual places, and only a refusal names the right one.
+    const refusal = await look(url, { method: 'POST', headers: messageHeaders(null), body: '{}' }).catch(() => null)
+    await refusal?.body?.cancel()
+    const { resourceMetadataUrl } = refusal ? extractWWWAuthenticateParams(refusal) : {}
+    if (resourceMetadataUrl) published = await discover({ resourceMetadataUrl })
+  }
   if (!published) return nothing
   const { resource = null, scopes_supported: scopes = [] } = published.resourceMetadata ?? {}
   if (resource && URL.parse(resource)?.origin !== new URL(url).origin) return nothing

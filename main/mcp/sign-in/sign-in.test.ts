@@ -98,6 +98,15 @@ test('the user signs in once; after a restart of the app the tools are there wit
   assert.equal(third.opened.length, 1)
 })
 
+test('a server may say only in its refusal where its sign-in is described', async (t) => {
+  const server = await startProtectedMcpServer({ metadataPath: '/stage/metadata' })
+  t.after(server.stop)
+  const { manager, mcpClient, stop } = startProcess()
+  t.after(stop)
+  await manager.connectWithAuth('a', addressOf(server), 'user')
+  assert.equal(mcpClient.getConnectionState('a'), 'connected')
+})
+
 test('an open server needs no sign-in, also where its site has one for other purposes', async (t) => {
   const server = await startMcpServer('streamable-http', {
     before(request, response) {
