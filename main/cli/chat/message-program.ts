@@ -1,6 +1,6 @@
 /** What Codex and Gemini have each of their own. Both run once for each message and keep the conversation themselves. */
 import type { EventOfType } from '../../../window-bridge/chat.ts'
-import type { CliTranslator } from '../output/cli-line.ts'
+import type { CliRunTranslator } from '../output/cli-line.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
 import type { Exchange } from './exchange.ts'
@@ -26,7 +26,7 @@ export type PreparedMessage = {
   environment: NodeJS.ProcessEnv
   /** Stands on the program's standard input. */
   input: string
-  translator: CliTranslator
+  translator: CliRunTranslator
   onErrorLine?(line: string): void
   /** Whether the program will do better when it gets the message once more. */
   shallRepeat?(): boolean

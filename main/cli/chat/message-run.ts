@@ -5,12 +5,12 @@ import { plainFailure } from '../../plain-failure.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
 import type { CliProcess } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
+import { SilenceWatch } from '../processes/silence-watch.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
 import type { Exchange } from './exchange.ts'
 import type { Conversation, MessageEnd, MessageProgram, PreparedMessage } from './message-program.ts'
 import type { CliSendOptions } from './send-options.ts'
 
-const MAX_SILENCE_MS = 300_000
 /** The end is for the whole run to tell, and a tab learns nothing from how a session begins. */
 const NOT_SHOWN: readonly NormalizedEvent['type'][] = ['task_complete', 'error']
 
@@ -28,7 +28,7 @@ export class MessageRun {
   #process: CliProcess | undefined
   #isStopped = false
   #isSilent = false
-  #silence: NodeJS.Timeout | undefined
+  #silence: SilenceWatch | undefined
 
   constructor(options: Options) {
     this.#options = options
@@ -56,11 +56,11 @@ export class MessageRun {
     options: CliSendOptions,
   ): Promise<MessageEnd | null> {
     const { program, log } = this.#options
-    this.#silence = setTimeout(() => {
+    this.#silence = new SilenceWatch(() => {
       log(`timeout — killing ${program.name} process`)
       this.#isSilent = true
       this.#process?.stop()
-    }, MAX_SILENCE_MS)
+    })
     try {
       // What a run that is repeated told of its own conversation was never kept.
       for (let { id } = conversation; ; ) {
@@ -76,7 +76,7 @@ export class MessageRun {
     } catch (error) {
       return { type: 'error', message: plainFailure(errorMessage(error)), isError: true }
     } finally {
-      clearTimeout(this.#silence)
+      this.#silence.end()
     }
   }
 
@@ -91,8 +91,8 @@ export class MessageRun {
     const command = { program: path, args, folder, environment }
     this.#process = cliProcesses.start(`${program.name}-manager`, command, {
       onLine: (line) => {
-        this.#silence?.refresh()
         this.#report(message, translator.translate(line))
+        this.#silence?.hear(translator)
       },
       onErrorLine: (line) => {
         log(`stderr: ${line}`)

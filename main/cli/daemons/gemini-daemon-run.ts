@@ -74,6 +74,9 @@ function withSources(translator: GeminiTranslator): DaemonRun['translator'] {
     get hasCalledTool() {
       return translator.hasCalledTool
     },
+    get isToolAtWork() {
+      return translator.isToolAtWork
+    },
   }
 }
 

@@ -3,13 +3,13 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
-import type { CliTranslator } from '../output/cli-line.ts'
+import type { CliRunTranslator } from '../output/cli-line.ts'
 import type { CliProcess } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
+import { SilenceWatch } from '../processes/silence-watch.ts'
 import { type DaemonMessage, type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
 import { EventQueue } from './event-queue.ts'
 
-const MAX_SILENCE_MS = 300_000
 /** For a program that has answered and still saves the conversation. */
 const END_TIMEOUT_MS = 2_000
 
@@ -18,7 +18,7 @@ export type DaemonRun = {
   environment: NodeJS.ProcessEnv
   /** Stands on the program's standard input. */
   input: string
-  translator: Pick<CliTranslator, 'translate' | 'end' | 'hasCalledTool'>
+  translator: Pick<CliRunTranslator, 'translate' | 'end' | 'hasCalledTool' | 'isToolAtWork'>
 }
 
 type Dependencies = {
@@ -54,8 +54,8 @@ export class RunDaemonProgram implements DaemonProgram {
     if (stopped.aborted) return yield sessionDead(null, null)
 
     const events = new EventQueue<NormalizedEvent>()
-    const process = this.#start(path, run, events, stopped, () => silence.refresh())
-    const silence = setTimeout(() => process.stop(), MAX_SILENCE_MS)
+    const process = this.#start(path, run, events, stopped, () => silence.hear(run.translator))
+    const silence = new SilenceWatch(() => process.stop())
     const stop = () => process.stop()
     stopped.addEventListener('abort', stop)
     try {
@@ -67,7 +67,7 @@ export class RunDaemonProgram implements DaemonProgram {
         if (isEnd(event)) return
       }
     } finally {
-      clearTimeout(silence)
+      silence.end()
       stopped.removeEventListener('abort', stop)
       await Promise.race([process.ended, wait(END_TIMEOUT_MS, undefined, { ref: false })])
       process.stop()
@@ -80,7 +80,7 @@ export class RunDaemonProgram implements DaemonProgram {
     run: DaemonRun,
     events: EventQueue<NormalizedEvent>,
     stopped: AbortSignal,
-    onSignOfLife: () => void,
+    onLineRead: () => void,
   ): CliProcess {
     const { name, cliProcesses, homeFolder, log } = this.#dependencies
     const { args, environment, input, translator } = run
@@ -93,8 +93,8 @@ export class RunDaemonProgram implements DaemonProgram {
       { program: path, args, environment, folder: homeFolder },
       {
         onLine: (line) => {
-          onSignOfLife()
           pushAll(translator.translate(line))
+          onLineRead()
         },
         onErrorLine: (line) => log(`[${name}-daemon] stderr: ${line}`),
       },

@@ -18,6 +18,11 @@ export interface CliTranslator {
   readonly continuesText: boolean
 }
 
+/** Of a program that ends with its answer. */
+export interface CliRunTranslator extends CliTranslator {
+  readonly isToolAtWork: boolean
+}
+
 export type CliLine = Record<string, unknown>
 
 export function readCliLine(line: string): CliLine | null {

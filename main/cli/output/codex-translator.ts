@@ -7,7 +7,7 @@ import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import {
   type CliLine,
-  type CliTranslator,
+  type CliRunTranslator,
   firstNumber,
   firstText,
   inputText,
@@ -35,7 +35,7 @@ type Options = {
   longestResult?: number
 }
 
-export class CodexTranslator implements CliTranslator {
+export class CodexTranslator implements CliRunTranslator {
   readonly #options: Options
   sessionId: string | null = null
   model = ''
@@ -50,6 +50,7 @@ export class CodexTranslator implements CliTranslator {
   readonly #texts = new Map<string, string>()
   readonly #toolPositions = new Map<string, number>()
   readonly #toolsWithInput = new Set<string>()
+  readonly #toolsAtWork = new Set<string>()
   #countedUsage = NO_TOKENS
   #hasEnded = false
 
@@ -62,6 +63,10 @@ export class CodexTranslator implements CliTranslator {
     const { usedBefore = NO_TOKENS } = this.#options
     if (!this.threadUsage) return this.#countedUsage
     return combineUsage(this.threadUsage, usedBefore, (total, before) => (total < before ? total : total - before))
+  }
+
+  get isToolAtWork(): boolean {
+    return this.#toolsAtWork.size > 0
   }
 
   translate(text: string): NormalizedEvent[] {
@@ -137,6 +142,8 @@ export class CodexTranslator implements CliTranslator {
     this.hasCalledTool = true
     const toolName = codexToolName(item)
     const toolId = firstText(item.tool_use_id, item.id) || `${toolName}-0`
+    if (item.status === 'in_progress' && !isOver) this.#toolsAtWork.add(toolId)
+    else this.#toolsAtWork.delete(toolId)
     const events: NormalizedEvent[] = []
     let index = this.#toolPositions.get(toolId)
     if (index === undefined) {

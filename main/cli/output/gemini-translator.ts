@@ -6,7 +6,7 @@ import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import {
   type CliLine,
-  type CliTranslator,
+  type CliRunTranslator,
   firstNumber,
   firstText,
   inputText,
@@ -30,7 +30,7 @@ const TOOL_KEYS = [
   'call',
 ] as const
 
-export class GeminiTranslator implements CliTranslator {
+export class GeminiTranslator implements CliRunTranslator {
   sessionId: string | null = null
   model = ''
   hasCalledTool = false
@@ -46,9 +46,14 @@ export class GeminiTranslator implements CliTranslator {
   #statistics = NO_TOKENS
   #highestUsage = NO_TOKENS
   readonly #toolPositions = new Map<string, number>()
+  readonly #toolsAtWork = new Set<unknown>()
 
   get usage(): CliTokenUsage {
     return hasTokens(this.#statistics) ? this.#statistics : this.#highestUsage
+  }
+
+  get isToolAtWork(): boolean {
+    return this.#toolsAtWork.size > 0
   }
 
   translate(text: string): NormalizedEvent[] {
@@ -67,6 +72,10 @@ export class GeminiTranslator implements CliTranslator {
         return this.#readAssistant(line)
       case 'tool_use':
         this.#callTool()
+        this.#toolsAtWork.add(line.tool_id)
+        return []
+      case 'tool_result':
+        this.#toolsAtWork.delete(line.tool_id)
         return []
       case 'result':
         return this.#finish(line)
