@@ -183,6 +183,8 @@ test('agents are listed by organisation, that of the user first, and members of 
   assert.deepEqual(rows(), ['In this channel: Ops Lead', 'Northwind: Scout', 'Unassigned: Devops', 'Unknown org: Opal'])
   type('@op')
   assert.deepEqual(rows(), ['In this channel: Ops Lead', 'Unassigned: Devops', 'Unknown org: Opal'])
+  type('@ops-l')
+  assert.deepEqual(rows(), ['In this channel: Ops Lead'])
 })
 
 test('Enter after a lone slash does nothing; after a letter it runs the highlighted command', async () => {

@@ -1,5 +1,5 @@
 /** What the mention picker lists, and in which order. */
-import { MENTION_PREFIX, type MentionKind, type MentionTrigger } from './mentions.ts'
+import { MENTION_PREFIX, type MentionKind, type MentionTrigger, sanitizeName } from './mentions.ts'
 import type { MentionableAgent, Organisation, Team } from './team.ts'
 
 export type MentionItem = {
@@ -45,12 +45,15 @@ export function listMentionItems(
     .sort((one, other) => rank(one) - rank(other) || compare(one.orgName.toLowerCase(), other.orgName.toLowerCase()))
 }
 
-/** Names that begin with the query come first. */
+/** Names that begin with the query come first. It may be typed as texts write a chosen name, too: "@sales-lead". */
 export function filterMentionItems(items: readonly MentionItem[], query: string): MentionItem[] {
   const wanted = query.toLowerCase()
-  const beginsWithQuery = ({ name }: MentionItem) => name.toLowerCase().startsWith(wanted)
-  const matching = items.filter(({ name }) => name.toLowerCase().includes(wanted))
-  return matching.sort((one, other) => Number(beginsWithQuery(other)) - Number(beginsWithQuery(one)))
+  const { begins = [], holds = [] } = Object.groupBy(items, ({ name }) => {
+    const places = [name, sanitizeName(name)].map((written) => written.toLowerCase().indexOf(wanted))
+    if (places.includes(0)) return 'begins'
+    return places.every((place) => place === -1) ? 'differs' : 'holds'
+  })
+  return [...begins, ...holds]
 }
 
 const compare = (one: string, other: string) => (one < other ? -1 : Number(one > other))
