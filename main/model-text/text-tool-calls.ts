@@ -29,10 +29,11 @@ export function parseTextToolCalls(text: string): TextToolCallParse {
   return { calls: [], dialect: null }
 }
 
+/** The calls stand in the order of the text. */
 export function stripToolCallSpans(text: string, calls: TextToolCall[]): string {
   if (calls.length === 0) return text
-  const fromTheEnd = calls.toSorted((one, other) => other.start - one.start)
-  const rest = fromTheEnd.reduce((kept, { start, end }) => kept.slice(0, start) + kept.slice(end), text)
+  const ends = [0, ...calls.map(({ end }) => end)]
+  const rest = ends.map((end, place) => text.slice(end, calls[place]?.start)).join('')
   return rest.replace(/\n{3,}/g, '\n\n').trim()
 }
 

@@ -117,6 +117,7 @@ export class ModelRound {
     const answer = { rawContent: this.#rawContent, replyText: this.replyText, isOffered, isQuoted }
     const found = recoverTextToolCalls(answer)
     if (!found) return
+    if (found.calls.length > MAX_CALLS) throw new Error(LOST_MODEL_TEXT)
     this.#dependencies.log(`[universal-tool] synthesised ${found.calls.length} call(s) from ${found.dialect} format`)
     this.replyText = found.replyText
     for (const call of found.calls) this.toolCalls.takeFromText(call.name, call.arguments)

@@ -71,4 +71,5 @@ test('a megabyte of text or of an unfinished call streams in no time, and a mode
   for (const endless of ['again ', '']) {
     assert.throws(() => show(Array(1_000_001).fill(endless)), /did not come to an end/)
   }
+  assert.throws(() => show(Array(10_000).fill(`<tool_call>${call}</tool_call>\n`)), /did not come to an end/)
 })
