@@ -19,6 +19,8 @@ const failures = [
   { printed: 'input exceeds the model context', says: 'context is too large' },
   { printed: 'Not logged in · Please run /login', says: "isn't authenticated" },
   { printed: 'Manual authorization is required but nobody is here.', says: "isn't authenticated" },
+  { printed: 'Internal error, request id: 7d4290a1-4031-4a', says: 'ran into an issue', recognized: false },
+  { printed: 'HTTP 403', says: "isn't authenticated" },
   { printed: 'ERROR boom. More detail here', says: /^Codex ran into an issue: boom\.$/, recognized: false },
 ]
 for (const { printed, says, recognized = true } of failures) {

@@ -16,7 +16,10 @@ type Causes = {
   service: string | undefined
 }
 
-/** The first rule that fits decides. An empty message means that the program's own output tells more. */
+/**
+ * The first rule that fits decides. An empty message means that the program's own output tells more. A number such as 429 may also
+ * be a piece of a request's id.
+ */
 const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => string }[] = [
   { matches: (text) => text === '', message: ({ cli }) => `${cli} finished without producing a reply.` },
   {
@@ -46,7 +49,7 @@ const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => 
     message: ({ cli }) => `${cli} couldn't reach the network — check your internet connection and try again.`,
   },
   {
-    matches: (text) => /rate[ _]?limit|429|quota exceeded|too many requests/i.test(text),
+    matches: (text) => /rate[ _]?limit|(?<![\da-f])429(?![\da-f])|quota exceeded|too many requests/i.test(text),
     message: ({ cli }) =>
       `${cli} hit a rate limit on its provider. Wait a minute and try again, or switch this agent to a different model.`,
   },
@@ -57,7 +60,9 @@ const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => 
   },
   {
     matches: (text) =>
-      /401|unauthor|authorization is required|forbidden|403|not logged in|please (?:run )?\/?login/i.test(text),
+      /(?<![\da-f])40[13](?![\da-f])|unauthor|authorization is required|forbidden|not logged in|please (?:run )?\/?login/i.test(
+        text,
+      ),
     message: ({ cli }) => `${cli} isn't authenticated. Open a terminal and re-run the CLI's login command, then retry.`,
   },
 ]
