@@ -1,6 +1,6 @@
 /** Lets an agent's model work on a prompt until it calls no more tools. The library that does so is loaded at the first run. */
-import type { AgentTool as LoopTool } from '@earendil-works/pi-agent-core'
-import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
+import type { AgentTool as LoopTool, StreamFn } from '@earendil-works/pi-agent-core'
+import type { AssistantMessage, ToolResultMessage, TranscriptContext } from '@earendil-works/pi-ai'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { answerIn } from '../../../model-text/answer-in.ts'
 import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
@@ -52,10 +52,17 @@ export class AgentLoop {
   async prompt({ run, agent, instructions, tools, recall }: LoopSetting, text: string, said = text): Promise<void> {
     const { conversation, modelCalls, onCall, onTurnEnd } = this.#dependencies
     const { runAgentLoop } = await import('@earendil-works/pi-agent-core')
-    const { createInitialSystemMessage, toToolDeclaration } = await import('@earendil-works/pi-ai')
+    const { createInitialSystemMessage, normalizeContext, toToolDeclaration } = await import('@earendil-works/pi-ai')
     run.signal.throwIfAborted()
     const model = modelCalls.getLoopModel(agent.model)
     const instruct = () => createInitialSystemMessage(instructions, tools.list.map(toToolDeclaration))!
+    const listMessages = () => {
+      const view = conversation.look()
+      const messages = this.#room.fit(view.messages, model.contextWindow)
+      return [instruct(), ...buildRequestMessages({ ...view, messages }, recall)]
+    }
+    const isOffered = (name: string) => tools.list.some((tool) => tool.name === name)
+    const callModel = readWrittenCalls(modelCalls.forRun(run, agent), isOffered)
     let lastMessage: AssistantMessage | undefined
     try {
       await runAgentLoop(
@@ -68,11 +75,10 @@ export class AgentLoop {
           // The agent may have written one.
           prepareNextTurn: ({ context }) => ({ context: { ...context, tools: tools.list as LoopTool[] } }),
           convertToLlm: () => {
-            const view = conversation.look()
-            const messages = this.#room.fit(view.messages, model.contextWindow)
+            const messages = listMessages()
             onCall(run)
             run.acts = new ActsOfAnswer()
-            return [instruct(), ...buildRequestMessages({ ...view, messages }, recall)]
+            return messages
           },
         },
         (event) => {
@@ -86,7 +92,7 @@ export class AgentLoop {
           onTurnEnd({ message, toolResults: event.toolResults }, run)
         },
         run.signal,
-        readWrittenCalls(modelCalls.forRun(run, agent), (name) => tools.list.some((tool) => tool.name === name)),
+        this.#makingRoom(callModel, () => normalizeContext({ messages: listMessages() })),
       )
     } catch (error) {
       conversation.add(failedAnswer(model))
@@ -94,10 +100,21 @@ export class AgentLoop {
     }
     if (lastMessage?.stopReason === 'error') {
       const { errorMessage = 'The model has failed' } = lastMessage
-      this.#room.noteFailure(errorMessage)
       throw new Error(inPlainWords(errorMessage, model))
     }
     run.signal.throwIfAborted()
+  }
+
+  /** What a service refuses for its length or its pictures, it gets again without. The run would end otherwise. */
+  #makingRoom(callModel: StreamFn, listLess: () => TranscriptContext): StreamFn {
+    return async (model, context, options) => {
+      let answer = await callModel(model, context, options)
+      for (;;) {
+        const { stopReason, errorMessage = '' } = await answer.result()
+        if (stopReason !== 'error' || !this.#room.makeRoom(errorMessage)) return answer
+        answer = await callModel(model, listLess(), options)
+      }
+    }
   }
 }
 

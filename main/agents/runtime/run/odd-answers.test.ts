@@ -84,6 +84,19 @@ test('what a service says in place of its model is told in a sentence, and is no
   assert.equal(agent.config.status, 'idle')
 })
 
+test('a run goes on without the pictures, or the length, that its service refuses', async (t) => {
+  const look = createTestTool('look', async () => ({
+    content: [{ type: 'image', data: PIXEL, mimeType: 'image/png' }],
+  }))
+  const agent = await createTestRuntime(t, { tools: [look] })
+  const refuse = (message: string) => json({ error: { message } }, 400)
+  const [picture, length] = [refuse('Invalid image data'), refuse('The maximum context length is 9000 tokens')]
+  agent.modelAnswers(chat([{ name: 'look', args: {} }]), picture, length, chat(['Ready.']))
+  assert.equal((await agent.runtime.run('Dig')).output, 'Ready.')
+  const hasPicture = agent.requests().map((request) => JSON.stringify(request).includes('image_url'))
+  assert.deepEqual(hasPicture, [false, true, false, false])
+})
+
 const replies: [reply: string, reaction: string | undefined][] = [
   ['👍', '👍'],
   ['Okay, 👍', '👍'],
@@ -180,6 +193,5 @@ test('long results do not keep an agent from answering, neither in the same run 
   assert.equal((await runtime.run('Read', FROM_USER)).output, 'Read.')
 
   modelAnswers(within(90_000, chat(['Again.']))) // a model that takes less
-  assert.match((await runtime.run('Read', FROM_USER)).output, /^This conversation is too long/)
   assert.equal((await runtime.run('Read', FROM_USER)).output, 'Again.')
 })

@@ -8,18 +8,33 @@ const SHOWN_OF_LONG = 400
 /** What a picture takes, as if it were text. */
 const PICTURE_SIZE = 2_500
 const LEFT_OUT = '[...left out to make room]'
+const UNREADABLE = '[a picture that you cannot read]'
 const TOO_LONG = /\b413\b|(?<!took )too (long|large)|context.{0,20}(length|window|size)/i
+const UNREADABLE_PICTURE = /^415\b/
+const MIN_SHARE = 1 / 16
 
 export class MessageRoom {
   #share = 1
+  #sent: Message[] = []
+  /** Those with pictures that a model has refused. */
+  readonly #unreadable = new WeakSet<Message>()
 
-  /** The next request will be half as long when this one was refused for its length. */
-  noteFailure(error: string): void {
-    if (TOO_LONG.test(error)) this.#share /= 2
+  /** Answers whether it is worth asking the model again: what it has refused is left out from now on. */
+  makeRoom(error: string): boolean {
+    if (UNREADABLE_PICTURE.test(error)) {
+      const refused = this.#sent.filter((message) => hasPicture(message) && !this.#unreadable.has(message))
+      for (const message of refused) this.#unreadable.add(message)
+      return refused.length > 0
+    }
+    if (!TOO_LONG.test(error) || this.#share <= MIN_SHARE) return false
+    this.#share /= 2
+    return true
   }
 
   /** The newest messages stay whole, and so does the latest prompt. */
-  fit(messages: Message[], contextWindow: number): Message[] {
+  fit(given: Message[], contextWindow: number): Message[] {
+    this.#sent = given
+    const messages = given.map((message) => (this.#unreadable.has(message) ? withoutPictures(message) : message))
     const prompt = messages.findLastIndex(({ role }) => role === 'user')
     let room = contextWindow * CHARACTERS * this.#share
     return messages
@@ -40,6 +55,16 @@ function sizeOf({ content }: Message): number {
     if (block.type === 'image') return sum + PICTURE_SIZE
     return block.type === 'toolCall' ? sum + JSON.stringify(block.arguments).length : sum
   }, 0)
+}
+
+function hasPicture({ content }: Message): boolean {
+  return typeof content !== 'string' && content.some(({ type }) => type === 'image')
+}
+
+function withoutPictures(message: Message): Message {
+  if (typeof message.content === 'string') return message
+  const content = message.content.map((block) => (block.type === 'image' ? { type: 'text', text: UNREADABLE } : block))
+  return { ...message, content } as Message
 }
 
 function shorten(message: Message): Message {
