@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { McpServerConfig } from '../../window-bridge/mcp-servers.ts'
 import { McpClient } from './mcp-client.ts'
+import { RateLimitedError } from './mcp-errors.ts'
 import { startMcpServer } from './mcp-server-fixture.ts'
 import { McpServerStatuses } from './status/mcp-server-statuses.ts'
 import type { JsonRpcMessage } from './transports/json-rpc.ts'
@@ -153,6 +154,10 @@ test('three failures in a row rest a server for five minutes, and then it is con
   const error = { code: -32602, message: 'Invalid arguments' }
   answers['tools/call'] = ({ id }) => server.handlers().onMessage({ jsonrpc: '2.0', id: id!, error })
   for (const _mistake of [1, 2, 3]) assert.equal(await call(), 'JSONRPC_ERROR') // the server works
+  answers['tools/call'] = () => {
+    throw new RateLimitedError(429, 'HTTP 429', undefined)
+  }
+  for (const _haste of [1, 2, 3]) assert.equal(await call(), 'JSONRPC_ERROR')
   delete answers['tools/call']
 
   await call()

@@ -6,7 +6,14 @@ import type {
   McpToolRecord,
 } from '../../window-bridge/mcp-servers.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import { AbortedError, ArgumentsRefusedError, CircuitOpenError, readFailure, TokenRefusedError } from './mcp-errors.ts'
+import {
+  AbortedError,
+  ArgumentsRefusedError,
+  CircuitOpenError,
+  RateLimitedError,
+  readFailure,
+  TokenRefusedError,
+} from './mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
 import { classifyMcpError, describeFailure, SIGN_IN_REQUIRED } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
@@ -156,7 +163,7 @@ export class McpClient {
       return isRecord(result) ? result : { result }
     } catch (error) {
       if (error instanceof TokenRefusedError) this.#requireSignIn(serverId, server)
-      else if (!signal?.aborted && !(error instanceof ArgumentsRefusedError)) this.#countFailure(serverId, server)
+      else if (!signal?.aborted && !isRefusedCall(error)) this.#countFailure(serverId, server)
       const message = readFailure(error)
       return failed(message === REQUEST_TIMEOUT_ERROR ? 'TIMEOUT' : 'JSONRPC_ERROR', message)
     }
@@ -384,6 +391,11 @@ export class McpClient {
 function clearTimers({ circuitTimer, refreshTimer }: Server) {
   clearTimeout(circuitTimer)
   clearTimeout(refreshTimer)
+}
+
+/** Called wrongly, or too often, a server works all the same. */
+function isRefusedCall(error: unknown): boolean {
+  return error instanceof ArgumentsRefusedError || (error instanceof RateLimitedError && error.httpStatus === 429)
 }
 
 function describeConnectFailure(error: unknown): McpErrorStatus {

@@ -30,10 +30,12 @@ export class EndpointNotFoundError extends Error {
 
 export class RateLimitedError extends Error {
   override readonly name = 'RateLimitedError'
+  readonly httpStatus: number
   readonly retryAfterMs: number | undefined
 
-  constructor(message: string, retryAfterMs: number | undefined) {
+  constructor(httpStatus: number, message: string, retryAfterMs: number | undefined) {
     super(message)
+    this.httpStatus = httpStatus
     this.retryAfterMs = retryAfterMs
   }
 }

@@ -52,7 +52,7 @@ test('a failing operation is tried three times, waits as its server asks, and en
         setImmediate(() => t.mock.timers.tick(delayMs))
       },
     })
-  await assert.rejects(attempt(new RateLimitedError('HTTP 429 slow down', 120_000)), { attempts: 3 })
+  await assert.rejects(attempt(new RateLimitedError(429, 'HTTP 429 slow down', 120_000)), { attempts: 3 })
   assert.deepEqual(delays.splice(0), [30_000, 30_000])
   await assert.rejects(attempt(new Error('fetch failed')), { attempts: 3 })
   assert.ok(delays[0]! >= 350 && delays[0]! <= 650 && delays[1]! >= 700 && delays[1]! <= 1_300, `${delays}`)

@@ -103,7 +103,7 @@ export class StreamableHTTPTransport implements McpTransport {
     }
     if (status === 404) return new EndpointNotFoundError(describeAddress(this.#url))
     if (status === 429 || status === 503) {
-      return new RateLimitedError(`HTTP ${status} ${text}`, parseRetryAfter(headers.get('retry-after')))
+      return new RateLimitedError(status, `HTTP ${status} ${text}`, parseRetryAfter(headers.get('retry-after')))
     }
     return httpFailure(status, `HTTP ${status} ${text}`)
   }
