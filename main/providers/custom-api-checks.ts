@@ -9,6 +9,7 @@ import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { parseJson } from '../parse-json.ts'
+import { withoutKey } from '../redact-secrets.ts'
 import { isSendableKey } from './chat-client.ts'
 import { providerFetch } from './provider-fetch.ts'
 
@@ -80,7 +81,10 @@ export async function requestModelList(endpoint: CustomApiDiscovery): Promise<Cu
   const { status } = answer
   if (status === 401 || status === 403) return failed('auth', 'API key was rejected', status)
   if (status === 404) return failed('not_found', NOT_FOUND, status)
-  if (!answer.ok) return failed('other', `Unexpected ${status} from ${baseUrl}/models`, status)
+  if (!answer.ok) {
+    const reason = withoutKey(reasonIn(answer.body), endpoint.apiKey)
+    return failed('other', `Unexpected ${status} from ${baseUrl}/models${reason}`, status)
+  }
   return { ok: true, models: listedModels(answer.body), baseUrl }
 }
 
@@ -168,6 +172,11 @@ function records(list: unknown): Record<string, unknown>[] {
 
 function withoutPrefix(name: unknown): unknown {
   return typeof name === 'string' ? name.replace(/^models\//, '') : name
+}
+
+function reasonIn(body: unknown): string {
+  const error = isRecord(body) ? body['error'] : undefined
+  return isRecord(error) && isText(error['message']) && error['message'] ? `: ${error['message']}` : ''
 }
 
 function failed(

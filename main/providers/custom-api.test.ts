@@ -133,6 +133,11 @@ test('what cannot work is not stored, and the user reads why', async () => {
     [{}, json({ error: { details: [{ reason: 'API_KEY_INVALID' }] } }, 400), 'API key was rejected'],
     [{}, missing, 'Endpoint not found — check the base URL and provider type'],
     [{}, json({}, 500), `Unexpected 500 from ${outside.base}/v1/models`],
+    [
+      {},
+      json({ error: { message: 'Country, region, or territory not supported' } }, 403),
+      `Unexpected 400 from ${outside.base}/v1/models: Country, region, or territory not supported`,
+    ],
     [{}, json({}, 302, { location: 'http://127.0.0.1:1/' }), `Unexpected 302 from ${outside.base}/v1/models`],
     [{ apiKey: 'a\nb' }, models('m'), 'The API key holds characters that no key has. Copy it again.'],
     [{ baseUrl: 'nonsense' }, models('m'), 'Could not reach nonsense: an address begins with http:// or https://'],

@@ -171,6 +171,16 @@ test('when no provider answers, the user reads why', async () => {
   outside.on(A, failWith(500))
   outside.on(B, failWith(500))
   assert.equal(await failureOf('gpt-5.4'), 'OpenAI is having issues (HTTP 500). Try again in a moment.')
+  const blocked: Answer = (_call, response) => void response.writeHead(403).end('<html>Blocked by Example Corp</html>')
+  for (const [answer, reason] of [
+    [failWith(403, 'Country, region, or territory not supported'), ': Country, region, or territory not supported'],
+    [blocked, '. Try again, or pick a different model.'],
+  ] as const) {
+    for (const route of [A, B]) outside.on(route, answer)
+    for (const _ of ['with', 'and still with the same key']) {
+      assert.equal(await failureOf('gpt-5.4'), `OpenAI refused the request${reason}`)
+    }
+  }
   for (const route of [A, B]) outside.on(route, (_call, response) => void response.destroy())
   assert.equal(await failureOf('gpt-5.4'), "Can't reach user-openai, tarvio-openai. Check your connection.")
   const unknown = 'No provider configured for "x". Add an API key in Settings, or pick a different model.'
