@@ -26,13 +26,14 @@ function openPickers(outcome: Done) {
   return { store, calls, report: (progress: ModelPullProgress) => report(progress) }
 }
 
-test('a download that fails is told, and leaves no progress behind', async () => {
+test('a download that fails is told, also to who comes back later', async () => {
   const { store, calls, report } = openPickers({ success: false, error: 'Disk full' })
   const pulling = store.getState().pullLocalModel('gemma4:e2b')
   report({ modelName: 'gemma4:e2b', status: 'downloading', total: 10, completed: 5 })
   assert.partialDeepStrictEqual(store.getState().localModelPullProgress, { 'gemma4:e2b': { completed: 5 } })
   assert.deepEqual(await pulling, { success: false, error: 'Disk full' })
-  assert.deepEqual([store.getState().localModelPullProgress, calls], [{}, ['refreshed']])
+  const ended = { 'gemma4:e2b': { status: 'error', error: 'Disk full' } }
+  assert.deepEqual([store.getState().localModelPullProgress, calls], [ended, ['refreshed']])
   assert.ok(!store.getState().localModels.some(({ name }) => name.endsWith('cloud')))
 })
 

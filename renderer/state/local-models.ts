@@ -9,7 +9,7 @@ import { errorMessage, settle } from '../../window-bridge/result.ts'
 type LocalModels = {
   localModels: LocalModel[]
   localModelsLoading: boolean
-  /** Of the downloads under way, by the model's name. */
+  /** Of the downloads under way, by the model's name. One that failed stays until the next try, with the reason. */
   localModelPullProgress: Readonly<Record<string, Omit<ModelPullProgress, 'modelName'>>>
   /** Keeps the earlier list when there is no answer. */
   fetchLocalModels(): Promise<void>
@@ -42,7 +42,9 @@ export function createLocalModels({ bridge, refreshAvailableModels, modelDeleted
       }))
       const done = await bridge.pullLocalModel(name).catch(failed)
       await get().fetchLocalModels()
-      set(({ localModelPullProgress: { [name]: _ended, ...others } }) => ({ localModelPullProgress: others }))
+      set(({ localModelPullProgress: { [name]: _ended, ...others } }) => ({
+        localModelPullProgress: done.success ? others : { ...others, [name]: { status: 'error', error: done.error } },
+      }))
       await refreshAvailableModels()
       return done
     },

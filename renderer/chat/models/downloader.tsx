@@ -88,15 +88,14 @@ function keepTyping(event: KeyboardEvent) {
 
 function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
   const { id, label, sizeLabel } = model
-  const download = describeDownload(useLocalModels((state) => state.localModelPullProgress[id]))
+  const progress = useLocalModels((state) => state.localModelPullProgress[id])
+  const [download, failure] = [describeDownload(progress), describeFailure(progress)]
+  const [earlierFailure] = useState(failure) // must not scroll the menu as that opens
   const { pullLocalModel } = useLocalModels.getState()
-  const [failure, setFailure] = useState<string | null>(null)
-  const start = async ({ currentTarget: button }: MouseEvent) => {
+  const start = ({ currentTarget: button }: MouseEvent) => {
     // The button goes, and the next model is found from the search field.
     if (document.activeElement === button) button.closest('.downloader')?.querySelector('input')?.focus()
-    setFailure(null)
-    const done = await pullLocalModel(id)
-    if (!done.success) setFailure(describeFailure(done.error))
+    void pullLocalModel(id)
   }
   return (
     <div className="downloader-model">
@@ -129,7 +128,7 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
         </Button>
       )}
       {failure && (
-        <small ref={bringIntoView} role="alert">
+        <small ref={failure === earlierFailure ? undefined : bringIntoView} role="alert">
           {failure}
         </small>
       )}

@@ -34,7 +34,10 @@ export function describeDownload(progress: Omit<ModelPullProgress, 'modelName'> 
   }
 }
 
-export function describeFailure(error: string): string {
+/** Null when the last one has not failed. */
+export function describeFailure(progress: Omit<ModelPullProgress, 'modelName'> | undefined): string | null {
+  if (progress?.status !== 'error') return null
+  const { error } = progress
   return error === NO_CONNECTION
     ? 'This needs Ollama, a free program from ollama.com. Is it installed and running?'
     : `Download failed: ${error}`
