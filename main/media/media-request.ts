@@ -2,6 +2,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { describeFetchFailure } from '../fetch-failure.ts'
 import { isSendableKey } from '../providers/chat-client.ts'
+import { tellsOfSpentCredit } from '../providers/provider-errors.ts'
 import { withoutKey } from '../redact-secrets.ts'
 import type { MediaProviderSelection } from './media-providers.ts'
 import type { MediaErrorCode, MediaFailure } from './media-result.ts'
@@ -68,11 +69,18 @@ export class MediaCalls {
     const body = parseRecord(withoutKey(await response.text().catch(() => ''), provider.apiKey))
     const isMissing = status === 404 || (isRecord(body.error) && body.error.code === 'model_not_found')
     const mark = isMissing && { isUnknownModel: true }
-    if (status === 401 || status === 403) return { error: wording.rejected, code: 'auth', status, ...mark }
-    if (status === 429) return { error: wording.limited, code: 'rate_limited', status }
-    const reason = (wording.findReason ?? messageIn)(body) || wording.failed(status)
-    const code: MediaErrorCode = wording.isPolicy?.(body, reason) ? 'content_policy' : 'other'
-    return { error: reason, code, status, ...mark }
+    // Only it tells of an organisation that is not verified, or of a quota that is used up for good.
+    const reason = (wording.findReason ?? messageIn)(body) ?? ''
+    if (status === 401 || status === 403) {
+      return { error: `${wording.rejected} ${reason}`.trim(), code: 'auth', status, ...mark }
+    }
+    if (status === 429) {
+      const isSpent = tellsOfSpentCredit(reason.toLowerCase())
+      return { error: isSpent ? reason : `${wording.limited} ${reason}`.trim(), code: 'rate_limited', status }
+    }
+    const error = reason || wording.failed(status)
+    const code: MediaErrorCode = wording.isPolicy?.(body, error) ? 'content_policy' : 'other'
+    return { error, code, status, ...mark }
   }
 
   /** The answer as a record; `{}` for JSON of another shape. */

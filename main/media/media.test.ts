@@ -134,7 +134,7 @@ test('a picture is drawn, changed and paid for, also when the default model has 
   ])
 })
 
-test('no key stands in an answer, and no model’s name leads elsewhere', async (t) => {
+test('a refusal tells its reason, no key stands in it, and no model’s name leads elsewhere', async (t) => {
   const { tools } = await openStudio(t, [{ ...openAi, apiKey: 'sk-secret\n' }])
   assert.deepEqual(await tools.image_generate({ prompt: 'x' }), {
     error: 'API key was rejected by the image endpoint.',
@@ -142,6 +142,17 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
   const refused = await openStudio(t, [{ ...openAi, apiKey: 'sk-secret' }])
   refused.outside.on(`POST ${OPENAI}/images/generations`, json({ error: { message: 'Denied for sk-secret' } }, 400))
   assert.deepEqual(await refused.tools.image_generate({ prompt: 'x' }), { error: 'Denied for <redacted>' })
+  const verify = 'Your organization must be verified to use the model `gpt-image-1`.'
+  const spent = 'You exceeded your current quota, please check your plan and billing details.'
+  const reasons: [status: number, message: string, error: string][] = [
+    [403, verify, `API key was rejected by the image endpoint. ${verify}`],
+    [429, 'Try again in 12s.', 'Rate-limited by the image endpoint. Try again in a moment. Try again in 12s.'],
+    [429, spent, spent],
+  ]
+  for (const [status, message, error] of reasons) {
+    refused.outside.on(`POST ${OPENAI}/images/generations`, json({ error: { message } }, status))
+    assert.deepEqual(await refused.tools.image_generate({ prompt: 'x' }), { error })
+  }
   const other = await openStudio(t, [google])
   other.outside.on(`POST ${GOOGLE}/models/files%3Fx%3D:predict`, json({}, 500))
   other.outside.on(`POST ${GOOGLE}/models/files%3Fx%3D:generateContent`, json({}, 500))
