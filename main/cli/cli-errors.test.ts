@@ -20,6 +20,11 @@ const failures = [
   { printed: 'Not logged in · Please run /login', says: "isn't authenticated" },
   { printed: 'Manual authorization is required but nobody is here.', says: "isn't authenticated" },
   { printed: 'Internal error, request id: 7d4290a1-4031-4a', says: 'ran into an issue', recognized: false },
+  {
+    printed: `status 400: ${JSON.stringify({ error: { message: '{"detail":"No model of that name. Bye"}' } })}, url: http://a`,
+    says: /^Codex ran into an issue: No model of that name\.$/,
+    recognized: false,
+  },
   { printed: 'HTTP 403', says: "isn't authenticated" },
   { printed: 'ERROR boom. More detail here', says: /^Codex ran into an issue: boom\.$/, recognized: false },
 ]

@@ -3,6 +3,7 @@
 import { stripVTControlCharacters } from 'node:util'
 import { cutText } from '../cut-text.ts'
 import { SPENT_PLAN } from '../providers/failure-texts.ts'
+import { firstText, readCliLine, recordOf } from './output/cli-line.ts'
 
 type HumanizedCliError = {
   message: string
@@ -83,7 +84,7 @@ export function humanizeCliError(raw: string, cli = 'Codex'): HumanizedCliError 
   const text = withoutLogMarks(raw)
   const rule = RULES.find(({ matches }) => matches(text))
   if (rule) return { message: rule.message({ cli, service: serviceNameIn(raw) }), recognized: true }
-  const sentence = text.split(/(?<=[.!?])\s/, 1)[0]!
+  const sentence = plainReason(text).split(/(?<=[.!?])\s/, 1)[0]!
   return { message: `${cli} ran into an issue: ${cutText(sentence, MAX_QUOTE_LENGTH)}`, recognized: false }
 }
 
@@ -109,6 +110,13 @@ function withoutLogMarks(raw: string): string {
     .replace(/^[ \t]*(?:ERROR|WARN|INFO|DEBUG|TRACE)\s+/gm, '')
     .replace(/\s+/g, ' ')
     .trim()
+}
+
+/** The answer of a service stands there as it came, in JSON, and perhaps in that of another one. */
+function plainReason(text: string): string {
+  const { error, message, detail } = readCliLine(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)) ?? {}
+  const reason = firstText(recordOf(error).message, message, detail)
+  return reason ? plainReason(reason) : text
 }
 
 /** The maker's name from the first web address: "Notion" of `https://mcp.notion.com`. */
