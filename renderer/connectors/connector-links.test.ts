@@ -60,6 +60,16 @@ test('somebody whose browser cannot be opened reads why, until the next try', as
   }
 })
 
+test('a sign-in that ends without an access says why', async (t) => {
+  const { signIn, link, links } = openLinks(t)
+  link.answer('tarvio:open-connector-oauth', () => {
+    link.push('tarvio:connector-oauth-result', 'gmail', { success: false, error: 'OAuth server: the port is taken' })
+    return true
+  })
+  await signIn('gmail')
+  assert.equal(links().failure, 'OAuth server: the port is taken')
+})
+
 test('the browser is waited for until the user has answered there, or for a minute', async (t) => {
   const { connectService, link, links, store } = openLinks(t)
   const waiting = () => [...links().awaitingBrowser].join(' ')

@@ -38,6 +38,7 @@ type Dependencies = {
     | 'pipedreamConnectToken'
     | 'openExternal'
     | 'customMcpDelete'
+    | 'onConnectorOAuthResult'
     | 'onMcpAuthRequired'
     | 'onMcpAuthComplete'
     | 'onMcpAuthError'
@@ -90,8 +91,8 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
         else set({ failure: NOT_REACHED })
       },
       async signIn(connectorId) {
-        const isOpened = await initiateConnect(connectorId)
-        set({ failure: isOpened ? null : NOT_REACHED })
+        set({ failure: null })
+        if (!(await initiateConnect(connectorId))) set({ failure: NOT_REACHED })
       },
       async renew(connectorId) {
         const service = findConnector(connectorId)
@@ -125,6 +126,9 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
     if (!awaitingBrowser.size) return
     patience = setTimeout(() => useConnectorLinks.setState({ awaitingBrowser: new Set() }), MAX_BROWSER_WAIT_MS)
     stopWaitingForAnswered()
+  })
+  bridge.onConnectorOAuthResult((_connectorId, result) => {
+    if (!result.success) useConnectorLinks.setState({ failure: result.error })
   })
   bridge.onMcpAuthRequired(({ serverId }) =>
     useConnectorLinks.setState(({ awaitingBrowser }) => ({
