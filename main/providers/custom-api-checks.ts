@@ -131,7 +131,7 @@ async function askForModels(baseUrl: string, { apiKey, providerType }: CustomApi
     return list.ok ? { ...list, baseUrl: forChats } : ask(`${address}?key=${encodeURIComponent(apiKey)}`)
   }
   if (first.status !== 401 && first.status !== 403) return first
-  const second = await ask(address, { headers: anthropic })
+  const second = await ask(address, { headers: { ...anthropic, 'xi-api-key': apiKey } }) // the last is for ElevenLabs
   return second.status === 401 ? first : second
 }
 
@@ -160,7 +160,7 @@ async function ask(address: string, options: RequestInit = {}): Promise<Answer> 
 function listedModels(body: unknown): string[] {
   const { data, models } = isRecord(body) ? body : { data: body, models: undefined }
   const ids = [
-    ...records(data).map(({ id }) => id),
+    ...records(data).map(({ id, model_id: name }) => id ?? name),
     ...records(models).map(({ id, name }) => id ?? withoutPrefix(name)),
   ]
   return [...new Set(ids.filter((id) => typeof id === 'string'))].filter(Boolean).sort()

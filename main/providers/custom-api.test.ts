@@ -152,9 +152,14 @@ test('what cannot work is not stored, and the user reads why', async () => {
 
 test('an endpoint may want the key in another way', async () => {
   const app = createApp()
-  outside.on('GET v1/models', wants('x-api-key', 'secret', models('m')))
-  assert.partialDeepStrictEqual(await app.discover(), { ok: true, models: ['m'] })
-  assert.partialDeepStrictEqual(await app.add(), { ok: true })
+  for (const [header, list] of [
+    ['x-api-key', models('m')],
+    ['xi-api-key', json([{ model_id: 'm', name: 'Multilingual' }])],
+  ] as const) {
+    outside.on('GET v1/models', wants(header, 'secret', list))
+    assert.partialDeepStrictEqual(await app.discover(), { ok: true, models: ['m'] })
+    assert.partialDeepStrictEqual(await app.add(), { ok: true })
+  }
 
   const google = { providerType: 'google-compatible', apiKey: 'a&b' }
   outside.on('GET v1/models', (call, response) =>
