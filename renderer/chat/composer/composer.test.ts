@@ -12,9 +12,6 @@ test('two quick presses of Enter send once, and nothing goes out by a held key o
   const { composer, type, press, shown, report } = openComposer()
   type('Hello')
   assert.equal(press('Enter', { shiftKey: true }), false) // a new line
-  const withControl = { ctrlKey: true, shiftKey: true }
-  assert.equal(press('З', { ...withControl, code: 'KeyP' }), true, 'plan mode on a Russian keyboard')
-  assert.equal(press('L', { ...withControl, code: 'KeyP' }), false, 'a keyboard with other places')
   press('Enter', { repeat: true }) // held down since it pressed a button
   await settled()
   assert.deepEqual(shown(), [])
@@ -28,6 +25,17 @@ test('two quick presses of Enter send once, and nothing goes out by a held key o
   await settled()
   assert.partialDeepStrictEqual(composer.getState(), { text: 'And more @nobody', typeahead: null })
   assert.deepEqual(shown(), ['user: Hello'])
+})
+
+test('Claude plans first after Control+Shift+P, on any keyboard; no other model would', () => {
+  const { press, store, tab } = openComposer()
+  const inPlaceOfP = { ctrlKey: true, shiftKey: true, code: 'KeyP' }
+  press('P', inPlaceOfP)
+  assert.equal(tab().planMode, 'execute')
+  store.setState({ chatMode: 'code' })
+  assert.equal(press('L', inPlaceOfP), false, 'a keyboard with other places')
+  assert.equal(press('З', inPlaceOfP), true, 'a Russian keyboard')
+  assert.equal(tab().planMode, 'plan')
 })
 
 test('keys of an input method are left to it', async () => {

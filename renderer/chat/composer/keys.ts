@@ -1,5 +1,6 @@
 /** What keys do in the composer's field. */
 import { letterOfKey } from '../../letter-of-key.ts'
+import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { isBusy } from '../../state/session-tab.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
@@ -22,10 +23,11 @@ export function createKeyActions(
   { getState }: ComposerAccess,
   { tarvio, sessions, turnPage }: ComposerDependencies,
 ): KeyActions {
+  /** Others than Claude would not plan, and Claude would do so unasked when it is chosen later. */
   function togglePlanMode() {
     const { togglePlanMode, ...state } = sessions.getState()
     const tab = activeTab(state)
-    if (tab && !isBusy(tab)) togglePlanMode(tab.id)
+    if (tab && !isBusy(tab) && cliRouteOf(state) === 'claude') togglePlanMode(tab.id)
   }
 
   return {
