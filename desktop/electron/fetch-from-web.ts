@@ -30,6 +30,7 @@ async function fetchOnce(request: Request): Promise<Response> {
     resolve(new Response(content as ReadableStream | null, { status, statusText, headers: fields }))
   })
   asking.on('error', reject) // also after a redirect, which is then answered already
-  asking.end(body)
+  if (body.length > 0) asking.write(body)
+  asking.end()
   return promise
 }
