@@ -16,6 +16,8 @@ import { generateWithReplicate } from './replicate-images.ts'
 
 const MAX_IMAGES = 4
 const DEFAULT_SIZE = '1024x1024'
+/** xAI's models draw in one size, and want to hear of none. */
+const REFUSED_SIZE = /not supported: size\b/i
 const VARIATION_MODEL = 'dall-e-2'
 const VARIATION =
   'Generate a stylistic variation of this image. Keep the subject and composition similar but vary lighting, mood, color treatment, or rendering style.'
@@ -127,9 +129,12 @@ export class Images {
   ): Promise<Answer> {
     const { model, baseUrl } = selection
     const format = model.startsWith('dall-e') && { response_format: 'b64_json' }
-    const request = { path: '/images/generations', body: { model, prompt, n, size, ...format } }
-    const wording = openAiGeneration(baseUrl)
-    return this.#readImageList(request, selection, wording, prompt, IMAGE_GENERATION_COSTS)
+    const draw = (shape: { size?: string }) => {
+      const request = { path: '/images/generations', body: { model, prompt, n, ...shape, ...format } }
+      return this.#readImageList(request, selection, openAiGeneration(baseUrl), prompt, IMAGE_GENERATION_COSTS)
+    }
+    const drawn = await draw({ size })
+    return 'error' in drawn && REFUSED_SIZE.test(drawn.error) ? draw({}) : drawn
   }
 
   async #editWithOpenAi(

@@ -25,7 +25,7 @@ export type Wording = {
   failed: (status: number) => string
   /** Before what the parser says. */
   notJson?: string
-  /** Where the body says why; by default in `error.message`. */
+  /** Where the body says why; by default in `error.message`, or in `error` itself. */
   findReason?: (body: Record<string, unknown>) => string | undefined
   /** Whether the request was refused for what it asks. */
   isPolicy?: (body: Record<string, unknown>, reason: string) => boolean
@@ -122,8 +122,8 @@ export function modelPath(model: string): string {
   return segments.map(encodeURIComponent).join('/')
 }
 
-export function messageIn(body: Record<string, unknown>): string | undefined {
-  const message = isRecord(body.error) ? body.error.message : undefined
+export function messageIn({ error }: Record<string, unknown>): string | undefined {
+  const message = isRecord(error) ? error.message : error
   return isText(message) && message ? message : undefined
 }
 

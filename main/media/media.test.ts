@@ -134,6 +134,14 @@ test('a picture is drawn, changed and paid for, also when the default model has 
   ])
 })
 
+test('a service that draws in one size alone is asked without any', async (t) => {
+  const { outside, tools } = await openStudio(t, [own('https://api.x.ai/v1', ['grok-2-image'])])
+  const refused = json({ code: 'Client specified an invalid argument', error: 'Argument not supported: size' }, 400)
+  outside.on('POST api.x.ai/v1/images/generations', refused, json({ data: [{ b64_json: PNG }] }))
+  assert.partialDeepStrictEqual(await tools.image_generate({ prompt: 'A fox' }), { generated: 1 })
+  assert.deepEqual(outside.calls.at(-1)!.body, { model: 'grok-2-image', prompt: 'A fox', n: 1 })
+})
+
 test('a refusal tells its reason, no key stands in it, and no model’s name leads elsewhere', async (t) => {
   const { tools } = await openStudio(t, [{ ...openAi, apiKey: 'sk-secret\n' }])
   assert.deepEqual(await tools.image_generate({ prompt: 'x' }), {

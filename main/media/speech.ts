@@ -52,7 +52,7 @@ const WORDING: Wording = {
   failed: (status) => `TTS failed (${status}).`,
   findReason: (body) => {
     const detail = isRecord(body.detail) ? body.detail.message : undefined
-    return messageIn(body) ?? [body.error, detail].find((text): text is string => isText(text) && text !== '')
+    return messageIn(body) ?? (isText(detail) ? detail : undefined)
   },
 }
 const GEMINI: Wording = {
