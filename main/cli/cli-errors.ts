@@ -113,7 +113,7 @@ function withoutLogMarks(raw: string): string {
 }
 
 /** The answer of a service stands there as it came, in JSON, and perhaps in that of another one. */
-function plainReason(text: string): string {
+export function plainReason(text: string): string {
   const { error, message, detail } = readCliLine(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)) ?? {}
   const reason = firstText(recordOf(error).message, message, detail)
   return reason ? plainReason(reason) : text

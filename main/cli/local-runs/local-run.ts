@@ -1,6 +1,6 @@
 /** One run of a coding CLI for an agent, from the prompt to what the agent may say of it. */
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
-import { humanizeCliError, isContextTooLargeError, isUnknownSessionError } from '../cli-errors.ts'
+import { humanizeCliError, isContextTooLargeError, isUnknownSessionError, plainReason } from '../cli-errors.ts'
 import { withoutNotices } from '../output/cli-notices.ts'
 import type { CliParseResult, CliRunParser } from '../output/cli-run-parser.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
@@ -140,7 +140,7 @@ function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, 
   const failures = events.flatMap((event) => (event.type === 'error' ? event.message : []))
   const success = !hasFailed && !timedOut && failures.length === 0 && errors.length === 0
 
-  let output = summary || (cli.program === 'gemini' ? errorMessage : result) || ''
+  let output = summary || (cli.program === 'gemini' ? plainReason(errorMessage ?? '') : result) || ''
   // The answer is no reason, though it may speak of limits and refusals. What the program logs besides may be about other things.
   const reasons = [[errorMessage, ...failures, ...errors].filter(Boolean).join('\n'), errorText].filter(Boolean)
   const causes = reasons.map((reason) => humanizeCliError(reason, cli.title))
@@ -151,7 +151,7 @@ function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, 
     const silent = `${cli.title} finished without producing a reply.`
     const nothing = success ? 'No output' : silent
     const logged = errorText ? humanizeCliError(errorText, cli.title).message || silent : nothing
-    output = parsed.errors.join('\n') || logged
+    output = parsed.errors.map(plainReason).join('\n') || logged
   }
   return {
     ...told,
