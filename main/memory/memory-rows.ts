@@ -58,19 +58,11 @@ export function joinTags(tags: readonly string[] | null | undefined): string | n
   return tags?.length ? tags.join(',') : null
 }
 
-type Condition = { condition: string; values: string[] }
-
 /** For a condition that no memory meets whose key begins so. The index of the keys tells which, without a look at their rows. */
-export function exceptKeys(beginnings: readonly string[], rowid = 'rowid'): Condition {
-  if (beginnings.length === 0) return { condition: 'TRUE', values: [] }
-  const { condition, values } = onlyKeys(beginnings, rowid)
-  return { condition: `NOT ${condition}`, values }
-}
-
-export function onlyKeys(beginnings: readonly string[], rowid = 'rowid'): Condition {
+export function exceptKeys(beginnings: readonly string[], rowid = 'rowid'): { condition: string; values: string[] } {
   const ranges = beginnings.map(() => 'SELECT rowid FROM memories WHERE key >= ? AND key < ?')
   return {
-    condition: `${rowid} IN (${ranges.join(' UNION ALL ')})`,
+    condition: ranges.length > 0 ? `${rowid} NOT IN (${ranges.join(' UNION ALL ')})` : 'TRUE',
     values: beginnings.flatMap((beginning) => [beginning, `${beginning}\u{10FFFF}`]),
   }
 }

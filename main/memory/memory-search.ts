@@ -4,7 +4,7 @@ import type { MemoryEntry, MemoryScope, ScopeInstance } from '../../window-bridg
 import type { StoredVectors } from './embedding/stored-vectors.ts'
 import type { Match } from './embedding/vector-table.ts'
 import type { MemoryFile } from './memory-file.ts'
-import { ENTRY_COLUMNS, exceptKeys, type MemoryRow, onlyKeys, rowToEntry } from './memory-rows.ts'
+import { ENTRY_COLUMNS, exceptKeys, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import { LEDGER_KEYS, SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 import { unspacedWordsOf } from './notes/shared-words.ts'
 
@@ -35,12 +35,7 @@ const MIN_SIMILARITY = 0.3
 const TEXT_WEIGHT = 0.3
 const MEANING_WEIGHT = 0.7
 
-type Filter = Pick<MemorySearchOptions, 'tags' | 'withoutKeys'> & {
-  limit: number
-  now: number
-  /** Finds nothing but accounts of agents' runs. */
-  onlyRuns?: boolean
-}
+type Filter = Pick<MemorySearchOptions, 'tags' | 'withoutKeys'> & { limit: number; now: number }
 type TextHit = MemorySearchResult & {
   row: number
   file: MemoryFile
@@ -57,10 +52,13 @@ export function searchBesideRuns(
   search: (filter: Filter) => MemorySearchResult[],
 ): MemorySearchResult[] {
   const { withoutKeys = [], limit } = filter
+  const found = search(filter)
+  const runs = found.filter(({ entry }) => LEDGER_KEYS.some((beginning) => entry.key.startsWith(beginning)))
+  const most = Math.floor(limit / 4)
+  if (runs.length <= most) return found
   const others = search({ ...filter, withoutKeys: [...withoutKeys, ...LEDGER_KEYS] })
-  const most = others.length > 0 ? Math.floor(limit / 4) : limit
-  const runs = search({ ...filter, onlyRuns: true }).slice(0, most)
-  return [...others.slice(0, limit - runs.length), ...runs].sort((a, b) => a.rank - b.rank)
+  if (others.length === 0) return found
+  return [...others.slice(0, limit - most), ...runs.slice(0, most)].sort((a, b) => a.rank - b.rank)
 }
 
 /** `query` is an FTS5 expression; throws when it is none. */
@@ -112,7 +110,7 @@ function findMatches(files: MemoryFile[], expression: string, filter: Filter): T
 }
 
 function findIndexed(files: MemoryFile[], expression: string, filter: Filter): TextHit[] {
-  const { condition, values } = findable(filter, '+memories_fts.rowid') // without "+", each row would be a search of its own
+  const { condition, values } = findable(filter, 'memories_fts.rowid')
   return files.flatMap((file) => {
     const select = `SELECT ${ENTRY_COLUMNS}, memories.rowid AS row, memories_fts.rank AS rank
       FROM memories_fts JOIN memories ON memories.rowid = memories_fts.rowid
@@ -188,8 +186,6 @@ export function searchMeaning(files: MemoryFile[], vector: Float32Array, textHit
 /** Which rows may be found is asked for the nearest ones only, and for more of them until there are enough. */
 function nearestFindable(db: DatabaseSync, vectors: StoredVectors, vector: Float32Array, filter: Filter): Match[] {
   const { condition, values } = findable(filter)
-  const holdsAny = db.prepare(`SELECT 1 FROM memories WHERE ${condition} LIMIT 1`).get(...values)
-  if (!holdsAny) return [] // or all vectors would be gone through in vain
   const select = db.prepare(
     `SELECT rowid AS row FROM memories WHERE rowid IN (SELECT value FROM json_each(?)) AND ${condition}`,
   )
@@ -204,16 +200,14 @@ function nearestFindable(db: DatabaseSync, vectors: StoredVectors, vector: Float
 }
 
 /** `rowid` is where that number is known first, so that no more rows are looked at than needed. */
-function findable({ tags = [], withoutKeys = [], onlyRuns, now }: Filter, rowid = 'memories.rowid') {
+function findable({ tags = [], withoutKeys = [], now }: Filter, rowid = 'memories.rowid') {
   const others = exceptKeys(withoutKeys, rowid)
-  const runs = onlyRuns ? onlyKeys(LEDGER_KEYS, rowid) : { condition: 'TRUE', values: [] }
   const hidden = tags.length > 0 ? [] : SEARCH_EXCLUDED_TAGS // who asks for tags also finds these
   const conditions = [
     others.condition,
-    runs.condition,
     '(memories.expires_at IS NULL OR memories.expires_at > ?)',
     ...tags.map(() => 'instr(memories.tags, ?) > 0'),
     ...hidden.map(() => "instr(ifnull(memories.tags, ''), ?) = 0"),
   ]
-  return { condition: conditions.join(' AND '), values: [...others.values, ...runs.values, now, ...tags, ...hidden] }
+  return { condition: conditions.join(' AND '), values: [...others.values, now, ...tags, ...hidden] }
 }
