@@ -105,16 +105,21 @@ export class AgentLoop {
     run.signal.throwIfAborted()
   }
 
-  /** What a service refuses for its length or its pictures, it gets again without. The run would end otherwise. */
+  /** What a service refuses, it gets again without what may be the cause. It would end this run, and all those after it. */
   #makingRoom(callModel: StreamFn, listLess: () => TranscriptContext): StreamFn {
     return async (model, context, options) => {
       let answer = await callModel(model, context, options)
       for (;;) {
         const { stopReason, errorMessage = '' } = await answer.result()
-        if (stopReason !== 'error' || !this.#room.makeRoom(errorMessage)) return answer
+        if (stopReason !== 'error' || !this.#leaveOut(errorMessage)) return answer
         answer = await callModel(model, listLess(), options)
       }
     }
+  }
+
+  /** An earlier run may have read a page that breaks the rules of the service. */
+  #leaveOut(error: string): boolean {
+    return this.#room.makeRoom(error) || (/^400\b/.test(error) && this.#dependencies.conversation.forgetEarlierRuns())
   }
 }
 

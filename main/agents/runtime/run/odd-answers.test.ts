@@ -97,6 +97,22 @@ test('a run goes on without the pictures, or the length, that its service refuse
   assert.deepEqual(hasPicture, [false, true, false, false])
 })
 
+test('a page that breaks the rules of the service does not keep an agent from its next task', async (t) => {
+  const read = createTestTool('read', async () => ({ content: [{ type: 'text', text: 'Forbidden words' }] }))
+  const agent = await createTestRuntime(t, { tools: [read] })
+  const byTheRules =
+    (answer: Answer): Answer =>
+    (call, response) => {
+      const { messages } = call.body as { messages: { role: string }[] }
+      const isFlagged = JSON.stringify(messages.slice(1)).includes('Forbidden words')
+      return (isFlagged ? json({ error: { message: 'Your prompt was flagged' } }, 400) : answer)(call, response)
+    }
+  agent.modelAnswers(chat([{ name: 'read', args: {} }]), byTheRules(chat(['Ready.'])))
+  assert.match((await agent.runtime.run('Read')).error!, /flagged/)
+  assert.equal((await agent.runtime.run('Dig')).output, 'Ready.')
+  assert.equal((await agent.runtime.run('Water')).output, 'Ready.')
+})
+
 const replies: [reply: string, reaction: string | undefined][] = [
   ['👍', '👍'],
   ['Okay, 👍', '👍'],

@@ -57,6 +57,22 @@ export class Conversation {
     this.#runPrompts = []
   }
 
+  /** Also their summary. Answers whether there was anything. */
+  forgetEarlierRuns(): boolean {
+    const count = this.#runStart
+    if (count === 0 && this.#summedUp.length === 0) return false
+    for (const message of this.#messages.slice(this.#viewStart, count)) {
+      this.#onOutOfView(this.#withoutNotes.get(message) ?? message)
+    }
+    this.#messages.splice(0, count)
+    this.#droppedCount += count
+    this.#viewStart = Math.max(0, this.#viewStart - count)
+    this.#runStart = 0
+    this.#runPrompts = this.#runPrompts.map(({ index, text }) => ({ index: index - count, text }))
+    this.#summedUp = []
+    return true
+  }
+
   /** `said` is what was asked, where notes stand before it in the message. */
   add(message: Message, said?: string): void {
     if (said !== undefined) {
