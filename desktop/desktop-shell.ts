@@ -252,9 +252,12 @@ export interface AgentPage {
 export interface AgentPageEvents {
   /** A JPEG of quality 75, sent only when the page looks different. */
   frame: [jpeg: Buffer]
-  /** A window that the page asked for; it is refused. */
+  /** A window that the page asked for, where the host can give it none. */
   popup: [url: string]
-  /** One that the page has opened to talk with, as for a sign-in. What is sent to it at once holds from its first address on. */
+  /**
+   * One that it got. The page may have sent a form there, or talk with it, as for a sign-in. What is sent to it at once holds from
+   * its first address on.
+   */
   window: [page: AgentPage]
   crashed: [reason: string]
   closed: []

@@ -75,15 +75,15 @@ test('a smaller picture does not show in those that are taken at the same time',
   for (const picture of await Promise.all(pictures)) assert.ok(picture.equals(alone))
 })
 
-test('a window that the page has no hold on is announced, and nothing of it reaches the server', async (t) => {
+test('a window is announced also where the page has no hold on it, and its one-time link is used once', async (t) => {
   const page = await open(t, 'popups').newPage(PAGE)
-  const popups: string[] = []
-  page.on('popup', (url) => popups.push(url))
+  const opened = new Promise<AgentPage>((resolve) => page.on('window', resolve))
   await load(page, '/opener')
   await evaluate(page, 'void window.open("/one-time-link", "_blank", "noopener")')
-  await until(() => popups.length === 1)
-  assert.deepEqual(popups, [`${site}/one-time-link`])
-  assert.ok(!requests.some(({ path }) => path === '/one-time-link'))
+  const window = await opened
+  await until(() => requests.some(({ path }) => path === '/one-time-link'))
+  while ((await evaluate(window, 'document.title')) !== '/one-time-link') await wait(20)
+  assert.equal(requests.filter(({ path }) => path === '/one-time-link').length, 1)
 })
 
 test('a crashed page refuses calls until it is loaded again', async (t) => {

@@ -26,7 +26,7 @@ type Options = {
   userAgent: string
   nextPageId: () => number
 }
-type TargetInfo = { targetId: string; type: string; openerId?: string; canAccessOpener: boolean }
+type TargetInfo = { targetId: string; type: string; openerId?: string }
 
 /** Starts with its first page, and again with the next one should the process ever die. */
 export class PartitionBrowser {
@@ -60,19 +60,11 @@ export class PartitionBrowser {
       id: this.#options.nextPageId(),
       session,
       openSession: (id) => connection.session(id),
-      closeTarget: () => this.#closeWithRefused(connection.browser, targetId),
+      closeTarget: () => connection.browser.send('Target.closeTarget', { targetId }),
       createFrames: (pictures) => new FrameCapture(pictures),
     })
     this.#pages.set(targetId, page)
     return page
-  }
-
-  /** A refused window that never got an address is still there, and nobody sees it. */
-  async #closeWithRefused(browser: DevTools, targetId: string) {
-    const { targetInfos } = (await browser.send('Target.getTargets')) as { targetInfos: TargetInfo[] }
-    const isRefused = (target: TargetInfo) => target.openerId === targetId && !this.#pages.has(target.targetId)
-    const closing = targetInfos.filter((target) => target.targetId === targetId || isRefused(target))
-    await Promise.all(closing.map((target) => browser.send('Target.closeTarget', { targetId: target.targetId })))
   }
 
   /** Resolves when the data is saved and the folder is free. */
@@ -112,13 +104,14 @@ export class PartitionBrowser {
       'Target.attachedToTarget',
       ({ sessionId, targetInfo }: { sessionId: string; targetInfo: TargetInfo }) => {
         const session = connection.session(sessionId)
-        const { targetId, type, openerId, canAccessOpener } = targetInfo
+        const { targetId, type, openerId } = targetInfo
         const opener = this.#pages.get(openerId ?? '')
-        if (opener && canAccessOpener) opener.announceWindow(this.#createPage(connection, session, targetId))
-        else if (openerId) refusePopup(browser, session, targetId, opener)
+        if (opener) opener.announceWindow(this.#createPage(connection, session, targetId))
         else if (type === 'page') this.#sessions.set(targetId, session)
         // Every new target waits for this, workers too. It fails only when the target has gone meanwhile.
         session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
+        // The page that has opened it is gone, so nobody would ever see it.
+        if (openerId && !opener) browser.send('Target.closeTarget', { targetId }).catch(() => {})
       },
     )
     browser.on('Target.detachedFromTarget', ({ targetId }: { targetId: string }) => this.#forgetPage(targetId))
@@ -145,17 +138,4 @@ export class PartitionBrowser {
       this.#forgetPage(targetId)
     }
   }
-}
-
-/** Nothing of a refused window reaches a server, or a one-time link in it would be spent. */
-function refusePopup(browser: DevTools, popup: DevTools, targetId: string, opener: OffscreenPage | undefined) {
-  let refused = false
-  popup.on('Fetch.requestPaused', async ({ requestId, request }: { requestId: string; request: { url: string } }) => {
-    if (!refused) opener?.announcePopup(request.url)
-    refused = true
-    // Either fails when the opener has gone and taken the popup along.
-    await popup.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
-    await browser.send('Target.closeTarget', { targetId }).catch(() => {})
-  })
-  popup.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
 }

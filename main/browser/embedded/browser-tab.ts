@@ -52,7 +52,7 @@ export type Viewport = { vw: number; vh: number; sx: number; sy: number }
 export type TabEvents = {
   frame: (tab: BrowserTab, jpeg: Buffer) => void
   popup: (url: string) => void
-  /** The page has opened a window, to talk with it. */
+  /** The page has opened a window. */
   window: (page: AgentPage, opener: BrowserTab) => void
   /** Its page is gone. */
   closed: () => void
@@ -85,7 +85,7 @@ export class BrowserTab {
   readonly #formAnswers = new Set<string>()
   readonly pageFrames: PageFrames
   #searches = 0
-  /** The one that it talks with, as a window for a sign-in does. */
+  /** The one that has opened it. Some talk with each other, as for a sign-in. */
   opener: BrowserTab | null = null
   /** Node ids are only good within one document. */
   documentId = ''
@@ -111,7 +111,7 @@ export class BrowserTab {
     }
     const offs = [
       tab.on('Network.requestWillBeSent', ({ frameId, type, request }) => {
-        if (type !== 'Document' || (tab.#mainFrameId && frameId !== tab.#mainFrameId)) return
+        if (type !== 'Document' || !tab.#isMainFrame(frameId)) return
         tab.isLoading = true
         follow(request.url)
       }),
@@ -173,7 +173,7 @@ export class BrowserTab {
       this.#noteNavigation()
     })
     this.on('Network.requestWillBeSent', ({ requestId, loaderId, frameId, request }) => {
-      if (requestId !== loaderId || frameId !== this.#mainFrameId) return
+      if (requestId !== loaderId || !this.#isMainFrame(frameId)) return
       if (request.method === 'GET') this.#formAnswers.delete(loaderId)
       else this.#formAnswers.add(loaderId)
     })
@@ -191,6 +191,11 @@ export class BrowserTab {
     ])
     this.#mainFrameId ||= frameTree.frame.id
     this.documentId ||= frameTree.frame.loaderId // a window may have its first page by now
+  }
+
+  /** A window sends for its first page before it tells of its frames. */
+  #isMainFrame(frameId: string): boolean {
+    return !this.#mainFrameId || frameId === this.#mainFrameId
   }
 
   /** The same for the page and for each frame of another site. */

@@ -208,8 +208,8 @@ export class EmbeddedBrowserSession {
   }
 
   /**
-   * Stays connected with the page that has opened it, or no sign-in would ever get back there. Once that page has been left, it
-   * comes to the front no more: what is just typed elsewhere would go to it.
+   * Stays connected with the page that has opened it, or no sign-in would ever get back there, nor what a form sends arrive here.
+   * Once that page has been left, it comes to the front no more: what is just typed elsewhere would go to it.
    */
   #followWindow(page: AgentPage, opener: BrowserTab) {
     const { documentId } = opener

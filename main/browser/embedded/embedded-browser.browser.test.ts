@@ -19,7 +19,7 @@ import type { PageStateSnapshot } from './page-snapshot.ts'
 import { PageTimeoutError } from './page-timeout.ts'
 
 const PAGES: Record<string, string> = {
-  '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a> <a href="/done" target="_blank">Sign in</a>',
+  '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a> <a href="/done" target="_blank">Sign in</a> <form action="/sent" method="post" target="_blank"><button>Print</button></form>',
   '/account': `<title>Account</title><button onclick="window.open('/consent', 'consent', 'width=500,height=600')">Sign in</button>
     <button onclick="window.open('/consent')">Sign in by a tab</button>
     <button onclick="const later = window.open(''); setTimeout(() => { later.location = '/consent' }, 100)">Sign in later</button>
@@ -490,6 +490,10 @@ test('what opens a tab is told, as the agent goes on there', async () => {
   const opened = await act('click', await indexOf('Elsewhere'))
   assert.deepEqual([opened.pageUrl, opened.observed_change?.url_changed], [`${site}/sent`, true])
   assert.equal(browsers.getSession('ada')!.activeTabId, 'eb-tab-2')
+  succeeded(await act('close_tab'))
+  assert.equal((await act('click', await indexOf('Print'))).pageUrl, `${site}/sent`)
+  succeeded(await browsers.getSession('ada')!.reload())
+  assert.equal(requests.filter((request) => request === 'POST /sent').length, 1, 'with what the form holds, and once')
   succeeded(await act('close_tab'))
 
   await act('click', await indexOf('Sign in'))
