@@ -147,12 +147,15 @@ test('what the user says is added to what they wrote, and without a recogniser t
     const browser = programs.install('browser', `exec '${findInstalledBrowser()}' ${fakeMicrophone} "$@"`)
     return { CHROME_PATH: browser, PATH: `${programs.folder}:${process.env.PATH}` }
   })
+  const confirm = page.getByRole('button', { name: 'Confirm recording' })
   const speak = async () => {
     await page.getByRole('button', { name: 'Voice input' }).click()
-    await page.getByRole('button', { name: 'Confirm recording' }).click({ delay: 300 })
+    await confirm.waitFor()
+    await page.waitForTimeout(300)
   }
   await field.fill('Dear Ada,')
   await speak()
+  await confirm.click()
   await page.getByText(/Whisper not found\. Install/).waitFor()
 
   const model = join(device.home, '.local/share/whisper')
@@ -160,6 +163,7 @@ test('what the user says is added to what they wrote, and without a recogniser t
   writeFileSync(join(model, 'ggml-tiny.bin'), '')
   new FakePrograms(device.home).install('whisper-cli', '[ "$(head -c 4 "$4")" = RIFF ] && echo "see you soon."')
   await speak()
+  await page.keyboard.press('Escape') // the words stay, and the window too
   await page.waitForFunction(`document.activeElement.value === 'Dear Ada, see you soon.'`)
 })
 

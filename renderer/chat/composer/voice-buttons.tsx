@@ -1,6 +1,6 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { useEffect } from 'react'
-import { appearances, IconButton, icons, Spinner, StatusDot } from '../../kit/index.ts'
+import { appearances, IconButton, icons, Spinner, StatusDot, useOpenThing } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 
@@ -14,6 +14,8 @@ export function VoiceButtons() {
     act()
     useComposer.getState().focusField()
   }
+  // Escape would hide the window otherwise, and the microphone would go on listening.
+  useOpenThing(voiceState === 'recording', { element: () => null, onEscape: stopRecording })
   return (
     <AnimatePresence initial={false} mode="wait">
       <motion.span key={voiceState} className="composer-voice" {...appearances.smallControl}>
