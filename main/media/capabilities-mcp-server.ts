@@ -5,6 +5,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { MEDIA_TOOLS } from '../engine/tools/definitions/media-tools.ts'
 import type { ToolDefinition } from '../engine/tools/definitions/tool-definition.ts'
+import { fitsAnswer } from '../engine/tools/fits-answer.ts'
 import { pictureTypeOf } from '../files/picture-type.ts'
 import { smallerPicture } from '../files/smaller-picture.ts'
 import { serveMcp } from '../mcp-stdio/serve-mcp.ts'
@@ -25,6 +26,7 @@ type Options = {
 type Arguments = Record<string, unknown>
 type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string }
 type ToolResult = { content: Content[]; structuredContent?: object; isError?: true }
+type Described = { text: string; structured: object; images?: MediaFiles['attachments'] }
 type Tool = {
   kind: MediaKind
   /** The signal fires when the CLI waits no longer. */
@@ -62,15 +64,20 @@ const TOOLS: Record<keyof typeof MEDIA_TOOLS, Tool> = {
   },
   audio_transcribe: {
     kind: 'transcription',
-    async call(args, { transcription }) {
+    async call(args, { transcription, files }) {
       const audioPath = trimmedText(args, 'audio_path')
       if (!audioPath) return refuse('Missing audio_path.')
       const hints = { language: textIn(args, 'language'), prompt: textIn(args, 'prompt'), model: named(args) }
+      const { userDataRoot } = files // of this account, whatever comes next
       const heard = await transcription.transcribeAudio({ audioPath, ...hints })
-      return answer(heard, ({ text, durationSec, language, model }) => ({
-        text,
-        structured: { text, duration_sec: durationSec, language, model },
-      }))
+      return answer(heard, async ({ text, durationSec, language, model }) => {
+        const keep = () => files.keepTranscript(text, audioPath, userDataRoot).catch(() => undefined)
+        const file = fitsAnswer(text) ? undefined : await keep()
+        return {
+          text: file ? `The whole text is saved to ${file}\n\n${text}` : text,
+          structured: { file, duration_sec: durationSec, language, model, text }, // the end may be cut off
+        }
+      })
     },
   },
   image_edit: {
@@ -179,13 +186,13 @@ function describeTool(name: keyof typeof TOOLS) {
 
 async function answer<Success extends object>(
   result: MediaResult<Success>,
-  describe: (made: Success) => { text: string; structured: object; images?: MediaFiles['attachments'] },
+  describe: (made: Success) => Described | Promise<Described>,
 ): Promise<ToolResult> {
   if (isMediaFailure(result)) {
     const { error, code } = result
     return { ...refuse(error), structuredContent: { error, code } }
   }
-  const { text, structured, images = [] } = describe(result)
+  const { text, structured, images = [] } = await describe(result)
   const pictures = await Promise.all(images.map(toContent))
   return { content: [{ type: 'text', text }, ...pictures], structuredContent: structured }
 }

@@ -93,6 +93,16 @@ export class MediaFiles {
     return { type, name, path, mimeType, dataUrl: `data:${mimeType};base64,${await readFile(path, 'base64')}` }
   }
 
+  /**
+   * For a model that gets only a part of a long text: the user would pay for each further try. Answers the path of the whole.
+   */
+  async keepTranscript(text: string, audioPath: string, userDataRoot: string): Promise<string> {
+    const kind = { type: 'audio', mimeType: 'text/plain', extension: 'txt' } as const
+    const request = basename(audioPath, extname(audioPath))
+    const { path } = await this.writeMediaFile({ ...kind, userDataRoot, bytes: Buffer.from(text), request })
+    return path
+  }
+
   /** Whether the file was made here for the user, who may see it for good. */
   holds(path: string): boolean {
     const folder = attempt(() => dirname(realpathSync(path)))

@@ -1,5 +1,4 @@
 /** Lets the main chat make pictures, speech and films, and look into recordings. What it makes is shown at once. */
-import { basename, extname } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { UsageFeature } from '../../window-bridge/usage.ts'
 import type { ToolOutput } from '../engine/index.ts'
@@ -44,15 +43,12 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
     return output
   }
 
-  /** The model gets the beginning alone, and the user would pay for each further try. */
   async function keepWhole(text: string, audioPath: string, userDataRoot: string): Promise<ToolOutput> {
     try {
-      const kind = { type: 'audio', mimeType: 'text/plain', extension: 'txt' } as const
-      const request = basename(audioPath, extname(audioPath))
-      const { path } = await media.files.writeMediaFile({ ...kind, userDataRoot, bytes: Buffer.from(text), request })
+      const file = await media.files.keepTranscript(text, audioPath, userDataRoot)
       return {
         note: 'Only the beginning of the text is shown. Read the rest in the file with execute_command, which shows 5000 characters at a time.',
-        file: path,
+        file,
       }
     } catch (error) {
       log(`audio_transcribe: the text was not stored: ${errorMessage(error)}`)

@@ -308,7 +308,7 @@ test('speech and transcripts cross the services’ own forms', async (t) => {
 })
 
 test('the coding CLIs are offered what the user’s keys can do', async (t) => {
-  const { outside, media } = await openStudio(t, [google])
+  const { outside, media, write } = await openStudio(t, [google])
   const red = (width: number) => sharp({ create: { width, height: 20, channels: 3, background: 'red' } })
   const small = (await red(20).jpeg().toBuffer()).toString('base64')
   const wide = (await red(4_000).png().toBuffer()).toString('base64')
@@ -327,7 +327,11 @@ test('the coding CLIs are offered what the user’s keys can do', async (t) => {
     call(2, 'moderate_content', { text: 'x' }),
     call(3, 'image_generate', { prompt: 'A fox' }),
     call(4, 'video_generate', { prompt: 'A fox' }),
+    call(6, 'audio_transcribe', { audio_path: write('Music/a.wav') }),
   ]
+  const meeting = 'First, the budget. '.repeat(1_000).trim()
+  const candidates = [{ content: { parts: [{ text: meeting }] } }]
+  outside.on(`POST ${GOOGLE}/models/gemini-2.5-flash:generateContent`, json({ candidates }))
   const send = (message: object) => input.write(`${JSON.stringify(message)}\n`)
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { bytesBase64Encoded: PNG }
@@ -351,6 +355,7 @@ test('the coding CLIs are offered what the user’s keys can do', async (t) => {
   const [, picture, large] = results.get(3).content
   assert.deepEqual(picture, { type: 'image', data: small, mimeType: 'image/jpeg' }, 'Claude refuses other names')
   assert.equal((await sharp(Buffer.from(large.data, 'base64')).metadata()).width, 2_000)
+  assert.equal(readFileSync(results.get(6).structuredContent.file, 'utf8'), meeting, 'some CLIs cut long answers')
   assert.partialDeepStrictEqual(results.get(5), { structuredContent: { generated: 1 } })
   const orders = outside.calls.filter(({ route }) => route.endsWith(':predictLongRunning'))
   assert.equal(orders.length, 1, 'a film that was taken back is paid for')
