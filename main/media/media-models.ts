@@ -42,7 +42,8 @@ export const GOOGLE_MODELS = {
 } satisfies Partial<Record<MediaKind, ModelChoice>>
 
 export const ELEVENLABS_MODELS = {
-  speech: { test: (id) => id.startsWith('eleven_'), byDefault: 'eleven_multilingual_v2' },
+  // Others of the family change a voice or design one, and can't read a text.
+  speech: { test: (id) => /^eleven_(?!.*(?:sts|ttv)_)/.test(id), byDefault: 'eleven_multilingual_v2' },
   transcription: { test: (id) => id.startsWith('scribe_'), byDefault: 'scribe_v1' },
 } satisfies Partial<Record<MediaKind, ModelChoice>>
 

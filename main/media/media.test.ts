@@ -94,6 +94,11 @@ const choices: [about: string, Parameters<typeof findMediaProvider>, expected: s
     ['transcription', [own(`https://${GOOGLE}`, ['gemini-2.5-flash-image'])]],
     'gemini-2.5-flash',
   ],
+  [
+    'a model that only changes voices leaves it to another of its key',
+    ['speech', [own('https://api.elevenlabs.io/v1', ['eleven_english_sts_v2'])]],
+    'eleven_multilingual_v2',
+  ],
   ['a key that was added for chats', ['image', [own('https://api.openai.com/v1', ['gpt-5.4'])]], 'gpt-image-1'],
   [
     'moderation needs no model',
