@@ -10,6 +10,9 @@ const DISCOVERY_TIMEOUT_MS = 10_000
 const REQUEST_TIMEOUT_MS = 15_000
 const DEFAULT_LIFETIME_SECONDS = 3_600
 const MAX_ERROR_LENGTH = 200
+/** For a server at which the app can't sign the user in. */
+export const TOKEN_WANTED =
+  'This server wants an access token. Create one on its website, and enter it as the client secret in the advanced settings.'
 
 /** As the server describes itself; only what is used is looked at. */
 export type McpAuthServerMetadata = {
@@ -111,7 +114,7 @@ export async function registerClient(
   redirectUri: string,
   fetch: Fetch,
 ): Promise<McpOAuthClient> {
-  if (!registration_endpoint) throw new Error('Auth server does not advertise a registration_endpoint')
+  if (!registration_endpoint) throw new Error(TOKEN_WANTED)
   const response = await fetch(registration_endpoint, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Accept: 'application/json' },

@@ -18,6 +18,7 @@ import {
   type McpTokens,
   registerClient,
   requestTokens,
+  TOKEN_WANTED,
 } from './auth-server.ts'
 import { McpTokenFiles } from './mcp-token-files.ts'
 
@@ -133,7 +134,7 @@ export class McpOAuthManager {
       } catch (error) {
         if (!isMcpAuthRejection(error)) throw error
         authServer ??= await discoverAuthServer(config.url, fetch, log)
-        if (!authServer) throw error
+        if (!authServer) throw new Error(TOKEN_WANTED)
       }
     }
     assertWanted()

@@ -123,6 +123,27 @@ test('an open server needs no sign-in, also where its site has one for other pur
   assert.deepEqual([mcpClient.getConnectionState('a'), opened], ['connected', []])
 })
 
+for (const hasSignIn of [true, false]) {
+  test(`a server ${hasSignIn ? 'that takes no new programs' : 'without a sign-in'} is opened with a token of the user, who reads so`, async (t) => {
+    const server = await startMcpServer('streamable-http', {
+      before({ url, headers }, response) {
+        const endpoints = { authorization_endpoint: `${server.url}/authorize`, token_endpoint: `${server.url}/token` }
+        const isMetadata = hasSignIn && url === '/.well-known/oauth-authorization-server'
+        if (isMetadata) response.end(JSON.stringify(endpoints))
+        else if (headers.authorization === 'Bearer token') return false
+        else response.writeHead(401).end()
+        return true
+      },
+    })
+    t.after(server.stop)
+    const { manager, mcpClient, stop } = startProcess()
+    t.after(stop)
+    await assert.rejects(manager.connectWithAuth('a', addressOf(server), 'user'), /access token.* advanced settings/)
+    await manager.connectWithAuth('a', { ...addressOf(server), authToken: 'token' }, 'user')
+    assert.equal(mcpClient.getConnectionState('a'), 'connected')
+  })
+}
+
 test('asked again, the app opens the page of a sign-in that the user has closed', async (t) => {
   const server = await startProtectedMcpServer()
   t.after(server.stop)
