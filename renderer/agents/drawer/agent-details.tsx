@@ -12,13 +12,16 @@ type AgentDetailsProps = { rows: AgentStatusRow[]; departmentOf: DepartmentOf }
 export function AgentDetails({ rows, departmentOf }: AgentDetailsProps) {
   const { useList, useSkills } = useAgentsPage()
   const agentId = useList(({ expandedAgent }) => expandedAgent)
-  const status = useAgentFeedStore(({ agents }) => agents.find(({ id }) => id === agentId)?.status)
+  const run = useAgentFeedStore(({ agents }) => {
+    const agent = agents.find(({ id }) => id === agentId)
+    return `${agent?.status} ${agent?.lastRunFinishedAt}` // of a short run, only its end is seen
+  })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a run that begins or ends changes what there is to see.
   useEffect(() => {
     if (!agentId) return
     void useList.getState().loadDeliveries(agentId)
     void useSkills.getState().loadAgentSkills(agentId)
-  }, [agentId, status, useList, useSkills])
+  }, [agentId, run, useList, useSkills])
   const agent = rows.find(({ id }) => id === agentId)
   if (!agent) return null
   const departmentName = getDepartmentDisplayName(departmentOf.get(agent.id))
