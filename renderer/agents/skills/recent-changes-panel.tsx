@@ -5,6 +5,7 @@ import { useAgentsPage } from '../agents-page-context.ts'
 import type { AgentRef } from './agent-skills.ts'
 import { changedAgo } from './change-ages.ts'
 import { RollbackButton } from './rollback-button.tsx'
+import { titleOfChange } from './skill-markdown.ts'
 
 type Action = ListedSkillChange['action']
 
@@ -32,6 +33,7 @@ const REASONS: Partial<Record<string, string>> = {
 export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
   const { useSkills, recentChangesPanel } = useAgentsPage()
   const changes = useSkills((state) => state.changes[agent.id])
+  const skills = useSkills((state) => state.agentSkills[agent.id])
   const { openEditSkillModal } = useSkills.getState()
   const made = changes?.filter(({ action }) => action !== 'blocked-by-scan') ?? []
   const latest = new Map(made.toReversed().map(({ storedName, id }) => [storedName, id]))
@@ -47,6 +49,7 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
           key={change.id}
           agentId={agent.id}
           change={change}
+          title={titleOfChange(change, skills)}
           isLatest={latest.get(change.storedName) === change.id}
           onOpenSkill={() => void openEditSkillModal(agent, change.storedName)}
         />
@@ -58,11 +61,12 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
 type SkillChangeProps = {
   agentId: string
   change: ListedSkillChange
+  title: string
   isLatest: boolean
   onOpenSkill: () => void
 }
 
-function SkillChange({ agentId, change, isLatest, onOpenSkill }: SkillChangeProps) {
+function SkillChange({ agentId, change, title, isLatest, onOpenSkill }: SkillChangeProps) {
   const { skill, action, rationale, scanRule, timestamp, historyVersion } = change
   const isBlocked = action === 'blocked-by-scan'
   return (
@@ -70,10 +74,10 @@ function SkillChange({ agentId, change, isLatest, onOpenSkill }: SkillChangeProp
       <div>
         <div>
           {isBlocked || action === 'delete' ? (
-            <OneLine>{skill}</OneLine>
+            <OneLine>{title}</OneLine>
           ) : (
-            <button type="button" title={`Open ${skill}`} onClick={onOpenSkill}>
-              <OneLine>{skill}</OneLine>
+            <button type="button" title={`Open ${title}`} onClick={onOpenSkill}>
+              <OneLine>{title}</OneLine>
             </button>
           )}
           <Badge tone={BADGES[action]}>{action.toUpperCase()}</Badge>
@@ -87,7 +91,7 @@ function SkillChange({ agentId, change, isLatest, onOpenSkill }: SkillChangeProp
       {!isBlocked && (
         <RollbackButton
           agentId={agentId}
-          skillName={skill}
+          skill={{ name: skill, title }}
           targetVersion={historyVersion}
           isLatestForSkill={isLatest}
         />

@@ -4,23 +4,23 @@ import { useAgentsPage } from '../agents-page-context.ts'
 
 type RollbackButtonProps = {
   agentId: string
-  skillName: string
+  skill: { name: string; title: string }
   /** Null when there was no text before. */
   targetVersion: number | null
   isLatestForSkill: boolean
 }
 
 /** Puts back the text from before a change. */
-export function RollbackButton({ agentId, skillName, targetVersion, isLatestForSkill }: RollbackButtonProps) {
+export function RollbackButton({ agentId, skill, targetVersion, isLatestForSkill }: RollbackButtonProps) {
   const { useSkills } = useAgentsPage()
   const [state, setState] = useState<'idle' | 'asking' | 'busy'>('idle')
   const [error, setError] = useState<string | null>(null)
-  const question = `Roll back ${skillName} to v${targetVersion}`
+  const question = `Roll back ${skill.title} to v${targetVersion}`
   const tooltip = isLatestForSkill ? `${question}.` : 'Rollback only available on the latest change.'
   const rollBack = async () => {
     setState('busy')
     setError(null)
-    setError(await useSkills.getState().rollback(agentId, skillName, targetVersion!))
+    setError(await useSkills.getState().rollback(agentId, skill.name, targetVersion!))
     setState('idle')
   }
   return (
@@ -33,7 +33,7 @@ export function RollbackButton({ agentId, skillName, targetVersion, isLatestForS
       <IconButton
         place="row"
         icon={icons.undo}
-        label={`Roll back ${skillName}`}
+        label={`Roll back ${skill.title}`}
         title={targetVersion === null ? 'No prior version to roll back to.' : tooltip}
         disabled={targetVersion === null || !isLatestForSkill || state === 'busy'}
         onClick={() => setState('asking')}

@@ -1,6 +1,6 @@
 /** The skills of agents as documents: a header with a name and a description, and the procedure. */
 import { parse } from 'yaml'
-import type { AgentSkillRecord } from '../../../window-bridge/agent-skills.ts'
+import type { AgentSkillRecord, ListedSkillChange } from '../../../window-bridge/agent-skills.ts'
 import { withoutLineBreaks } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
 
@@ -48,6 +48,12 @@ function nameOfHeading(heading: string): string {
 export function titleOf({ name, content }: AgentSkillRecord): string {
   const { name: written = '' } = readHeader(splitHeader(content)?.header ?? '')
   return STORED_WITH_NUMBER.test(name) && /[\p{L}--[A-Za-z]]/v.test(written) ? written : name
+}
+
+/** Agents change their skills under the names that they are stored under. */
+export function titleOfChange({ skill, storedName }: ListedSkillChange, skills: AgentSkillRecord[] = []): string {
+  const stored = skills.find(({ name }) => name === storedName)
+  return skill === storedName && stored ? titleOf(stored) : skill
 }
 
 /** What the user changes of a stored skill. One that has no description or procedure of its own is read once more. */

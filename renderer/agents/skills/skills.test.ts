@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AgentSkillRecord } from '../../../window-bridge/agent-skills.ts'
+import type { AgentSkillRecord, ListedSkillChange } from '../../../window-bridge/agent-skills.ts'
 import { createAgentSkills } from './agent-skills.ts'
 import { changedAgo, evolvedAgo } from './change-ages.ts'
-import { buildSkillMarkdown, editableFields, parseUploadedSkill } from './skill-markdown.ts'
+import { buildSkillMarkdown, editableFields, parseUploadedSkill, titleOfChange } from './skill-markdown.ts'
 
 const files = [
   {
@@ -113,6 +113,8 @@ test('a skill keeps a name that no file can have', async () => {
   assert.partialDeepStrictEqual(store.getState().dialog, { fields: { name: '日报' } })
   await save('日报')
   assert.deepEqual([...skills.keys()], ['skill-5e1f0a'])
+  const change = { skill: 'skill-5e1f0a', storedName: 'skill-5e1f0a' } as ListedSkillChange // by the agent
+  assert.equal(titleOfChange(change, [...skills.values()]), '日报')
 })
 
 test('a skill that opens late takes nobody away from what they write by then', async () => {
