@@ -143,6 +143,11 @@ test('recalling prefers names, then descriptions, then how often the text says i
   assert.deepEqual(notes.searchEntries('money'), [])
   assert.equal(notes.buildRecallContext('trains'), '[Structured memory]\n- 2.md | About a\nBody')
   assert.equal(notes.buildRecallContext(' '), '')
+  notes.save({ ...note, filename: '4.md', name: 'Bills', content: 'Two invoices' })
+  assert.deepEqual(
+    notes.searchEntries('invoice address').map(({ key }) => key),
+    ['Bills'],
+  )
 })
 
 const exchanges = [

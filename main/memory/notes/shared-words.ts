@@ -64,6 +64,11 @@ function wordsOf(text: string): string[] {
   return [...words].sort((a, b) => b.length - a.length).slice(0, MAX_WORDS_ASKED)
 }
 
+/** The words that no note holds, the longest first. */
+export function missingWordsOf(message: string, notes: { words: WordTrace }[]): string[] {
+  return wordsOf(message).filter((word) => holdersOf(word, notes).length === 0)
+}
+
 /** Those of scripts that put no spaces between words. */
 export function unspacedWordsOf(text: string): string[] {
   return wordsOf(text).filter((word) => IS_UNSPACED.test(word))

@@ -21,7 +21,7 @@ import { cutText } from '../../cut-text.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { splitFrontmatter, stripFrontmatter, yamlScalar } from './front-matter.ts'
 import type { MemorySync } from './memory-sync.ts'
-import { findSharedWords, traceWords, type WordTrace } from './shared-words.ts'
+import { findSharedWords, missingWordsOf, traceWords, type WordTrace } from './shared-words.ts'
 import { TextTrace } from './text-trace.ts'
 
 const INDEX_FILE = 'MEMORY.md'
@@ -33,6 +33,8 @@ const MAX_WARNINGS = 20
 const MAX_INDEX_LINES_READ = 200
 const MAX_TIMES_COUNTED = 5
 const WORDS_OF_SAME_SUBJECT = 2
+/** Shorter ones are a part of words that have nothing to do with them. */
+const MIN_PART_LENGTH = 4
 const DAY_MS = 86_400_000
 
 const NOTE_TYPES = ['user', 'feedback', 'project', 'reference'] as const
@@ -140,8 +142,17 @@ export class StructuredMemory {
 
   /** The notes that hold any of its telling words. */
   searchAnyWord(query: string, limit = 8): MemoryNoteHit[] {
-    const related = relatedNotes(query.toLowerCase(), this.#notes(), 1)
-    return this.#quote(related.slice(0, Math.max(1, limit)))
+    const message = query.toLowerCase()
+    const notes = this.#notes()
+    const related = relatedNotes(message, notes, 1)
+    if (related.length > 0) return this.#quote(related.slice(0, Math.max(1, limit)))
+    // A note of "invoices" holds no word "invoice", but speaks of one.
+    const parts = missingWordsOf(message, notes).filter(({ length }) => length >= MIN_PART_LENGTH)
+    for (const part of parts) {
+      const hits = this.#find(notes, [part], limit)
+      if (hits.length > 0) return hits
+    }
+    return []
   }
 
   /** The notes that hold the whole message, then those that share its telling words. `leftOut` holds names. */
