@@ -78,3 +78,11 @@ test('a picture is left out when there is no room for it', () => {
     [[{ type: 'text', text: '[...left out to make room]' }], [picture]],
   )
 })
+
+test('a prompt that is too long by itself does not shorten what is sent later', () => {
+  const room = new MessageRoom()
+  const attempts = [1, 2, 3, 4, 5].map(() => room.makeRoom('413: too long'))
+  assert.deepEqual(attempts, [true, true, true, true, false])
+  const page = { role: 'toolResult', content: [{ type: 'text', text: 'x'.repeat(1_000) }] } as Message
+  assert.deepEqual(room.fit([page], 1_000), [page])
+})

@@ -26,9 +26,10 @@ export class MessageRoom {
       for (const message of refused) this.#unreadable.add(message)
       return refused.length > 0
     }
-    if (!TOO_LONG.test(error) || this.#share <= MIN_SHARE) return false
-    this.#share /= 2
-    return true
+    if (!TOO_LONG.test(error)) return false
+    // Where even the least is too much, it lies at something else, such as a long prompt. Others are not to suffer for that.
+    this.#share = this.#share > MIN_SHARE ? this.#share / 2 : 1
+    return this.#share < 1
   }
 
   /** The newest messages stay whole, and so does the latest prompt. */
