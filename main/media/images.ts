@@ -231,13 +231,15 @@ export class Images {
 
   /** These models draw one picture for each request. */
   async #generateWithGemini(
-    { prompt, count }: { prompt: string; count: number },
+    { prompt, count, size }: { prompt: string; count: number; size: string },
     selection: MediaOrder,
   ): Promise<Answer> {
+    const aspectRatio = aspectRatioOf(size)
+    const shape = aspectRatio === '1:1' ? {} : { imageConfig: { aspectRatio } } // older models know no other
     const attachments: MediaAttachment[] = []
     let failure: CallFailure | undefined
     for (let picture = 0; picture < count; picture++) {
-      const drawn = await this.#drawWithGemini([{ text: prompt }], prompt, selection, attachments.length)
+      const drawn = await this.#drawWithGemini([{ text: prompt }], prompt, selection, attachments.length, shape)
       if ('error' in drawn) {
         failure = drawn
         break
@@ -260,11 +262,12 @@ export class Images {
     name: string,
     selection: MediaOrder,
     firstIndex: number,
+    shape: object = {},
   ): Promise<{ attachments: MediaAttachment[] } | CallFailure> {
     const { calls, files } = this.#work
     const request = {
       path: `/models/${modelPath(selection.model)}:generateContent`,
-      body: { contents: [{ parts }], generationConfig: { responseModalities: ['IMAGE'] } },
+      body: { contents: [{ parts }], generationConfig: { responseModalities: ['IMAGE'], ...shape } },
     }
     const answer = await calls.ask(selection, request, GEMINI_IMAGE)
     if ('error' in answer) return answer

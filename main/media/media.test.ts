@@ -139,6 +139,17 @@ test('a picture is drawn, changed and paid for, also when the default model has 
   ])
 })
 
+test('Google draws upright and wide pictures with its newer models, too', async (t) => {
+  const { outside, tools } = await openStudio(t, [google])
+  const candidates = [{ content: { parts: [{ inlineData: { data: PNG } }] } }]
+  outside.on(`POST ${GOOGLE}/models/nano-banana:generateContent`, json({ candidates }))
+  const drawn = await tools.image_generate({ prompt: 'A tower', model: 'nano-banana', size: '1024x1536' })
+  assert.partialDeepStrictEqual(drawn, { generated: 1 })
+  assert.partialDeepStrictEqual(outside.calls[0]!.body, {
+    generationConfig: { imageConfig: { aspectRatio: '3:4' } },
+  })
+})
+
 test('a service that draws in one size alone is asked without any', async (t) => {
   const { outside, tools } = await openStudio(t, [own('https://api.x.ai/v1', ['grok-2-image'])])
   const refused = json({ code: 'Client specified an invalid argument', error: 'Argument not supported: size' }, 400)
