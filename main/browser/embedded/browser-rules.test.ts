@@ -6,6 +6,7 @@ import { classifyBrowserTask } from './domain-memory.ts'
 import { EscalationLedger, type Strategy } from './escalation-ledger.ts'
 import { isGroundingAmbiguous, nameMatchScore } from './grounding.ts'
 import { classifyIrreversibleAction } from './irreversible-actions.ts'
+import { describeResult } from './result-content.ts'
 import { pickPrimaryRequest } from './submissions.ts'
 
 const form = { hasPassword: false, hasEmail: false, hasCreditCardLike: false, hasPaymentLike: false, fieldSignals: [] }
@@ -109,4 +110,13 @@ test('the request that carried a form is found among the others', () => {
   assert.equal(pick('/large')?.selection_reason, 'form_action')
   assert.equal(classifyBrowserTask('Book it and log in', []), 'transaction')
   assert.equal(classifyBrowserTask('', [{ tool: 'extract' }]), 'extraction')
+})
+
+test("a model reads what each step of a batch did, without the app's own records", () => {
+  const result = { ...ok({ data: 'Clicked', debug: { total_duration_ms: 5 } }), recent_actions_summary: 'T1 click' }
+  const [answer] = describeResult(ok({ data: { results: [{ index: 0, tool: 'eb_click', result }], aborted_at: null } }))
+  assert.deepEqual(JSON.parse((answer as { text: string }).text), {
+    results: [{ index: 0, tool: 'eb_click', result: { success: true, ok: true, data: 'Clicked' } }],
+    aborted_at: null,
+  })
 })

@@ -5,6 +5,14 @@ import type { BrowserToolResult } from './action-result.ts'
 
 type TextPart = { type: 'text'; text: string }
 type ImagePart = { type: 'image'; data: string; mimeType: string }
+type Entry = Record<string, unknown>
+
+/** Lists of which more than half is what the app keeps for itself. */
+const SHORTENED: Record<string, (entry: Entry) => Entry> = {
+  elements: withoutFingerprint,
+  candidates: withoutFingerprint,
+  results: ({ result, ...step }) => ({ ...step, result: isRecord(result) ? withoutRecords(result) : result }),
+}
 
 export function describeResult(result: BrowserToolResult): (TextPart | ImagePart)[] {
   const { rest, picture } = takePicture(result.data)
@@ -26,15 +34,22 @@ function takePicture(data: BrowserToolResult['data']): { rest?: unknown; picture
   if (!isRecord(record)) return { rest: data }
   const { screenshot, ...rest } = record
   const taken = toPicture(screenshot)
-  const lists = ['elements', 'candidates'].filter((name) => Array.isArray(rest[name]))
+  const lists = Object.entries(SHORTENED).filter(([name]) => Array.isArray(rest[name]))
   if (!taken && lists.length === 0) return { rest: data }
-  for (const name of lists) rest[name] = (rest[name] as object[]).map(withoutFingerprint)
+  for (const [name, shorten] of lists) {
+    rest[name] = (rest[name] as unknown[]).map((entry) => (isRecord(entry) ? shorten(entry) : entry))
+  }
   return { rest, ...(taken && { picture: taken }) }
 }
 
-/** By it the app finds an element again. It is more than half of what there is to read of a page. */
-function withoutFingerprint(element: object): object {
-  return { ...element, fingerprint: undefined }
+/** By it the app finds an element again. */
+function withoutFingerprint({ fingerprint: _, ...element }: Entry): Entry {
+  return element
+}
+
+/** Of a step in a batch. What was done before is told once, above them all. */
+function withoutRecords({ target_fingerprint: _, debug: __, recent_actions_summary: ___, ...result }: Entry): Entry {
+  return result
 }
 
 function toPicture(data: unknown): ImagePart | null {
