@@ -23,7 +23,7 @@ export function TabStrip() {
           id: tab.id,
           title: tab.title,
           glyph: <ActivityIcon tab={tab} />,
-          unread: tab.hasUnread && tab.id !== activeTabId,
+          unread: tab.hasUnread,
         }))}
         activeId={activeTabId}
         onSelect={select}
