@@ -158,7 +158,7 @@ test('a model that is there judges, the common one before the own one, and one t
 const clis: [adapterType: string, command: string, ...args: string[]][] = [
   [
     'claude_local',
-    ...['claude', '--print', '--output-format', 'stream-json', '--verbose', '--model', 'claude-haiku-4-5'],
+    ...['claude', '--print', '-', '--output-format', 'stream-json', '--verbose', '--model', 'claude-haiku-4-5'],
     ...['--max-turns', '1', '--tools', '', '--strict-mcp-config'],
   ],
   [

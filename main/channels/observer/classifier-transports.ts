@@ -47,7 +47,7 @@ const CLI_TRANSPORTS: Partial<Record<AgentAdapterType, CliTransport>> = {
   claude_local: {
     command: 'claude',
     args: (model) => [
-      ...['--print', '--output-format', 'stream-json', '--verbose'],
+      ...['--print', '-', '--output-format', 'stream-json', '--verbose'],
       ...['--model', model, '--max-turns', '1', '--tools', '', '--strict-mcp-config'],
     ],
     parse: 'parseClaudeStreamJson',

@@ -48,7 +48,7 @@ test('each CLI gets the prompt, the conversation and what it may do', async () =
     return args
   }
   assert.deepEqual(await argsOf('claude', 'claude/chat-two-turns.jsonl', { sessionId: 's' }), [
-    ...['--print', '--output-format', 'stream-json', '--verbose'],
+    ...['--print', '-', '--output-format', 'stream-json', '--verbose'],
     ...['--disallowed-tools', 'CronCreate Monitor ScheduleWakeup', '--resume', 's'],
     ...['--dangerously-skip-permissions', '--model', 'm'],
     ...['--mcp-config', join(home, 'claude-tarvio-connectors.ada.mcp.json'), '--max-turns', '25'],

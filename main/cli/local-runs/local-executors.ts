@@ -83,7 +83,7 @@ export class LocalExecutors {
       return {
         environment: { ...claudeEnvironment(), ...WITHOUT_BACKGROUND, ANTHROPIC_API_KEY: key || undefined },
         args: (sessionId) => [
-          ...['--print', '--output-format', 'stream-json', '--verbose', '--disallowed-tools', WAITING_TOOLS],
+          ...['--print', '-', '--output-format', 'stream-json', '--verbose', '--disallowed-tools', WAITING_TOOLS],
           ...(sessionId ? ['--resume', sessionId] : []),
           ...(dangerouslySkipPermissions ? ['--dangerously-skip-permissions'] : []),
           ...(verifyOnly ? ['--tools', '', '--strict-mcp-config'] : []),
