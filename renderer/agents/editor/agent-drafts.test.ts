@@ -49,6 +49,11 @@ const drafts = [
   { draft: { name: ' ' }, patch: {} },
   { draft: { name: ' Bea ', workingDirectory: '' }, patch: { name: 'Bea' } },
   { draft: { model: 'claude-opus-4-7' }, patch: { model: 'claude-opus-4-7', adapterType: 'claude_local' } },
+  {
+    agent: { adapterType: 'openai_inprocess' },
+    draft: { model: 'gpt-5.4' }, // on a plan from now on
+    patch: { model: 'gpt-5.4', adapterType: 'codex_local' },
+  },
   { draft: { model: 'qwen3.5:cloud' }, patch: { model: 'qwen3.5:cloud' } },
   { agent: { promptToFollow: undefined, goal: ' Sell ' }, draft: {}, patch: { promptToFollow: 'Writes\n\nSell' } },
   { agent: { promptToFollow: '' }, draft: {}, patch: {} },

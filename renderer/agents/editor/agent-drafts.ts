@@ -120,7 +120,7 @@ export function changesOf(agent: AgentStatusRow, draft: AgentDraft): AgentPatch 
   return {
     ...(name && name !== agent.name && { name }),
     ...(prompt !== storedText(agent, 'promptToFollow') && { promptToFollow: prompt }),
-    ...(model && model !== agent.model && withAdapter(model)),
+    ...(model && isOther(agent, model) && withAdapter(model)),
     ...(workingDirectory !== undefined &&
       workingDirectory !== storedText(agent, 'workingDirectory') && { workingDirectory }),
     ...(frequency && frequencyChanges(agent, frequency)),
@@ -144,6 +144,12 @@ function frequencyChanges(agent: AgentStatusRow, frequency: FrequencyValue): Age
     triggers: triggersWith(agent, frequency),
     frequencyMode: mode, // without it the other two would decide, as they do when a chat changes them
   }
+}
+
+/** The same model may also run on a plan in place of a key. */
+function isOther(agent: AgentStatusRow, model: string): boolean {
+  const adapterType = adapterOf(model)
+  return model !== agent.model || (adapterType !== undefined && adapterType !== agent.adapterType)
 }
 
 function withAdapter(model: string): AgentPatch {

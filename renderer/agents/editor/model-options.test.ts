@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
-import { findUnlisted, groupModels } from './model-options.ts'
+import { findUnlisted, groupModels, runsOnKey } from './model-options.ts'
 
 test('an agent is offered no model of an account that the user does not have', () => {
   const missing = { authenticated: false }
@@ -28,5 +28,14 @@ test('each model stands once, where it runs, and the own one stays while another
   assert.deepEqual(
     findUnlisted(groups, ['gone', 'llama']).map(({ id }) => id),
     ['gone'],
+  )
+  const waysOf = (model: string) =>
+    (['openai_inprocess', 'claude_local'] as const).map((adapterType) => runsOnKey({ adapterType, model }, groups))
+  assert.deepEqual(
+    [waysOf('claude-opus-4-7'), waysOf('llama')],
+    [
+      [true, false],
+      [false, false],
+    ],
   )
 })

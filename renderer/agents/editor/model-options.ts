@@ -1,4 +1,5 @@
 /** The models that an agent can be given. */
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, LocalModel } from '../../../window-bridge/providers.ts'
 import type { CliAccount, CliProvider } from '../../onboarding/cli-accounts.ts'
@@ -14,6 +15,7 @@ import { compareModels } from '../../state/model-order.ts'
 import { brandModel } from '../provider/agent-provider.ts'
 
 type ModelOption = { id: string; label: string }
+type Runner = Pick<AgentStatusRow, 'adapterType' | 'model'>
 type ModelGroup = { label: string; models: readonly ModelOption[] }
 
 /** What an agent without a model shows. It is stored only when the user chooses it. */
@@ -55,6 +57,12 @@ export function groupModels(
   return groups.filter(
     ({ models, account }) => models.length > 0 && (!account || accounts[account].authenticated !== false),
   )
+}
+
+/** The list would show the agent on a plan that the user has got since, while it still runs with their key. */
+export function runsOnKey({ adapterType, model }: Runner, groups: ModelGroup[]): boolean {
+  const group = groups.find(({ models }) => models.some(({ id }) => id === model))
+  return adapterType === 'openai_inprocess' && PLANS.some(({ label }) => label === group?.label)
 }
 
 /** The agent's own model, where no group has it, also while another is chosen: a list that lacked it would show another one. */

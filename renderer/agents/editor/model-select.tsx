@@ -3,16 +3,19 @@ import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { SelectField } from '../../kit/index.ts'
 import { useCliAccounts, useLocalModels } from '../../stores.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
-import { findUnlisted, groupModels, SHOWN_WITHOUT_MODEL } from './model-options.ts'
+import { brandModel } from '../provider/agent-provider.ts'
+import { findUnlisted, groupModels, runsOnKey, SHOWN_WITHOUT_MODEL } from './model-options.ts'
 
 export function ModelSelect({ agent }: { agent: AgentStatusRow }) {
   const { useDrafts } = useAgentsPage()
   const stored = agent.model || SHOWN_WITHOUT_MODEL
-  const model = useDrafts(({ drafts }) => drafts[agent.id]?.model) ?? stored
+  const chosen = useDrafts(({ drafts }) => drafts[agent.id]?.model)
   const customApis = useDrafts((state) => state.customApis)
   const localModels = useLocalModels((state) => state.localModels)
   const accounts = useCliAccounts((state) => state.accounts)
   const groups = useMemo(() => groupModels(localModels, customApis, accounts), [localModels, customApis, accounts])
+  const onKey = runsOnKey(agent, groups)
+  const model = chosen || (onKey ? '' : stored)
   return (
     <SelectField
       look="bar"
@@ -20,7 +23,8 @@ export function ModelSelect({ agent }: { agent: AgentStatusRow }) {
       value={model}
       onChange={(event) => useDrafts.getState().edit(agent.id, { model: event.target.value })}
     >
-      {findUnlisted(groups, [stored, model]).map(({ id, label }) => (
+      {onKey && <option value="">{brandModel(stored)} (your API key)</option>}
+      {findUnlisted(groups, [stored, model || stored]).map(({ id, label }) => (
         <option key={id} value={id}>
           {label}
         </option>
