@@ -15,6 +15,7 @@ const failures = [
       '[API Error: You have exhausted your capacity on this model. Your quota will reset after 2h.]\nstatus: 429',
     says: /^You have exhausted your capacity on this model. Your quota will reset after 2h.$/,
   },
+  { printed: 'API Error: 529 {"type":"error","error":{"type":"overloaded_error"}}', says: 'down or overloaded' },
   { printed: "ran out of room in the model's context window", says: 'context is too large' },
   { printed: 'input exceeds the model context', says: 'context is too large' },
   { printed: 'Not logged in · Please run /login', says: "isn't authenticated" },

@@ -55,6 +55,11 @@ const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => 
       `${cli} hit a rate limit on its provider. Wait a minute and try again, or switch this agent to a different model.`,
   },
   {
+    matches: (text) => /\boverloaded(?:_error)?\b|\bAPI Error: 5\d\d\b/i.test(text),
+    message: ({ cli }) =>
+      `${cli}'s service is down or overloaded. Try again in a moment, or switch this agent to a different model.`,
+  },
+  {
     matches: isContextTooLargeError,
     message: ({ cli }) =>
       `${cli}'s conversation context is too large for this run. Start a fresh session or trim this agent's saved context, then try again.`,

@@ -308,7 +308,7 @@ export const SPENT_PLAN =
 const MISSING_SERVICE = [
   /^(?:4(?:01|02|29)|5(?:0[234]|2\d)): |^invalid api key|isn't authenticated|^no connected ai provider/i,
   /\bconnection error\b|couldn't reach the network/i,
-  /^budget exceeded|credit balance is too low|usage limit reached|hit a rate limit/i,
+  /^budget exceeded|credit balance is too low|usage limit reached|hit a rate limit|service is down or overloaded/i,
   SPENT_PLAN,
 ]
 

@@ -77,7 +77,7 @@ const REASONS: [RegExp, string][] = [
   ],
   [/\b(?:403|forbidden|permission denied|not allowed)\b/, 'Permission denied'],
   [/\b(?:404|not found)\b/, "Couldn't find what it needed"],
-  [/\b(?:5\d\d|internal server|bad gateway|service unavailable)\b/, 'Service is down'],
+  [/\b(?:5\d\d|internal server|bad gateway|service unavailable|service is down)\b/, 'Service is down'],
   [
     /\b(?:402|quota|limit exceeded|budget exceeded|usage limit|hit your (?:\w+ )?limit|credit balance|out of credits|insufficient)\b/,
     'Hit a usage limit',

@@ -80,12 +80,13 @@ test('a team goes on by itself after a night without network, key or credit, and
     'Connection error.: getaddrinfo ENOTFOUND api',
     '401: Incorrect API key',
     "You've hit your 5-hour limit · resets 3am",
+    "Claude Code's service is down or overloaded.",
   ]
-  const office = createTestManager(t, () => ({ output: 'Error', error: reasons[office.runs.length % 3]! }))
+  const office = createTestManager(t, () => ({ output: 'Error', error: reasons[office.runs.length % 4]! }))
   office.store({ id: 'ann' })
   const { manager } = office
   await manager.loadAll()
-  for (const _ of [1, 2, 3]) {
+  for (const _ of reasons) {
     await assert.rejects(manager.executeAgent('ann', 'File it', { source: 'agent_message', dedupeKey: 'bill' }))
   }
   assert.partialDeepStrictEqual(manager.listAgents(), [{ status: 'idle', lastRunStatus: 'failed' }])
