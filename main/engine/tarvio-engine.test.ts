@@ -444,6 +444,9 @@ test('a call that the model writes as text runs unseen, and an ordinary JSON ans
   assert.partialDeepStrictEqual(lastMessages()[1], { tool_calls: [{ function: { name: 'search' } }] })
   const shown = eventsOfType('text_chunk').map(({ text }) => text)
   assert.deepEqual(shown.slice(1), ['Wait. ', 'Found.'])
+  outside.on(MODEL, strict(chat(['Action: search\nAction Input: {"q":2}'])), strict(chat(['Found.'])))
+  await engine.sendMessage(ask('Search on'))
+  assert.deepEqual(asked.splice(1), [{ q: 2 }])
 
   const examples = ['{"name":"left-pad","version":"1.0.0"}', '<tool_call>{"name":"get_weather"}</tool_call>']
   for (const example of examples) {

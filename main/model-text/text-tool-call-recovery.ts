@@ -27,10 +27,15 @@ export type RecoveredToolCalls = { calls: TextToolCall[]; dialect: ToolCallDiale
 /** null when the answer holds no call. */
 export function recoverTextToolCalls(answer: Answer): RecoveredToolCalls | null {
   const { rawContent, replyText } = answer
-  const { calls, dialect } = findCalls(withoutThoughts(rawContent || replyText), answer)
+  const { calls, dialect } = findCalls(wholeLinesOf(rawContent || replyText), answer)
   if (!dialect) return null
-  const seenCalls = findCalls(withoutThoughts(replyText), answer).calls
+  const seenCalls = findCalls(wholeLinesOf(replyText), answer).calls
   return { calls, dialect, replyText: stripToolCallSpans(replyText, seenCalls).trim() }
+}
+
+/** Most models stop right behind a call, and some kinds of call end with their line. */
+function wholeLinesOf(text: string): string {
+  return `${withoutThoughts(text)}\n`
 }
 
 function findCalls(text: string, answer: Pick<Answer, 'isOffered' | 'isQuoted'>): TextToolCallParse {
