@@ -9,6 +9,8 @@ import { asStream, withTexts } from './text-stream.ts'
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 /** The service is not offered in the user's country, or a proxy on the way refuses with a web page. */
 const NOT_FOR_THE_KEY = /\b(country|region|territory|location)\b.{0,40}not supported|^\s*</i
+/** Newer models of OpenAI want that, and are said to be missing, or the key to be refused. */
+const NOT_VERIFIED = /organization must be verified/i
 const TOO_MUCH =
   /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds?)\b|too many (images|tokens)/i
 /** Of a request that holds one: a damaged one, one of an odd size, or any for a model that only reads. */
@@ -93,6 +95,7 @@ async function readRefusal({ body }: Response): Promise<string> {
 function statusOf(given: number, text: string, hasPicture: boolean): number {
   if (given === 500 && TOO_LITTLE_MEMORY.test(text)) return 400
   if (given === 403 && NOT_FOR_THE_KEY.test(text)) return 400
+  if (NOT_VERIFIED.test(text)) return 400
   if (given !== 400 && given !== 429) return given
   if (tellsOfSpentCredit(text.toLowerCase())) return 402
   if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given

@@ -175,6 +175,7 @@ test('when no provider answers, the user reads why', async () => {
   for (const [answer, reason] of [
     [failWith(403, 'Country, region, or territory not supported'), ': Country, region, or territory not supported'],
     [blocked, '. Try again, or pick a different model.'],
+    [failWith(404, 'Your organization must be verified.'), ': Your organization must be verified.'],
   ] as const) {
     for (const route of [A, B]) outside.on(route, answer)
     for (const _ of ['with', 'and still with the same key']) {
