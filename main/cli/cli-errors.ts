@@ -99,9 +99,9 @@ export function isContextTooLargeError(text: string): boolean {
   )
 }
 
-/** Whether each further message would be refused, too: for the conversation's length, or for a picture in it. */
+/** Whether each further message would be refused, too: for the conversation's length, or for a picture or a page in it. */
 export function isConversationRefused(text: string): boolean {
-  return isContextTooLargeError(text) || /API Error: 400\b.{0,500}\bimage/is.test(text)
+  return isContextTooLargeError(text) || /API Error: (?:400\b.{0,500}\bimage|.{0,500}\busage policy\b)/is.test(text)
 }
 
 /** Whether a program could not go on with a conversation because it has none of that name, or not in this folder. */

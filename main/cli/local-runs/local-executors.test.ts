@@ -115,6 +115,16 @@ const resumed: { rule: string; program: Program; runs: ReplayedRun[]; count: num
     result: { success: true, finalAnswer: 'The tool said hello.' },
   },
   {
+    rule: 'and one with a picture that the service refuses',
+    program: 'claude',
+    runs: [
+      { errors: 'API Error: 400 Could not process image', exitCode: 1 },
+      { recording: 'claude/chat-two-turns.jsonl' },
+    ],
+    count: 2,
+    result: { success: true },
+  },
+  {
     rule: 'what has called a tool is not done twice',
     program: 'codex',
     runs: [{ recording: 'codex/command.jsonl', errors: 'session.log: command not found', exitCode: 1 }],

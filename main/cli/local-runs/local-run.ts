@@ -1,6 +1,12 @@
 /** One run of a coding CLI for an agent, from the prompt to what the agent may say of it. */
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
-import { humanizeCliError, isContextTooLargeError, isUnknownSessionError, plainReason } from '../cli-errors.ts'
+import {
+  humanizeCliError,
+  isContextTooLargeError,
+  isConversationRefused,
+  isUnknownSessionError,
+  plainReason,
+} from '../cli-errors.ts'
 import { withoutNotices } from '../output/cli-notices.ts'
 import type { CliParseResult, CliRunParser } from '../output/cli-run-parser.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
@@ -60,7 +66,9 @@ export async function runLocalCli(run: LocalRun, dependencies: Dependencies): Pr
   if (!sessionId || !first.mayBeRepeated) return first.result
   const reason = isUnknownSessionError(first.texts)
     ? 'is unavailable'
-    : isContextTooLargeError(first.texts) && 'exceeded context'
+    : isContextTooLargeError(first.texts)
+      ? 'exceeded context'
+      : isConversationRefused(first.texts) && 'is refused by the service'
   if (!reason) return first.result
   dependencies.log(`[${run.cli.program}_local] Resume session "${sessionId}" ${reason}; retrying with a fresh session.`)
   return (await attempt(run, null, dependencies)).result
