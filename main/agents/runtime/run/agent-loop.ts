@@ -9,7 +9,7 @@ import { plainFailure } from '../../../plain-failure.ts'
 import { OLLAMA_ADDRESS } from '../../../providers/builtin-providers.ts'
 import { CUT_OFF_NOTE, describeServiceAnswer } from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
-import type { Conversation } from './conversation/conversation.ts'
+import type { Conversation, ConversationView } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
 import { buildRequestMessages } from './conversation/request-messages.ts'
 import type { LoopModel, ModelCalls } from './model-calls.ts'
@@ -56,8 +56,7 @@ export class AgentLoop {
     run.signal.throwIfAborted()
     const model = modelCalls.getLoopModel(agent.model)
     const instruct = () => createInitialSystemMessage(instructions, tools.list.map(toToolDeclaration))!
-    const listMessages = () => {
-      const view = conversation.look()
+    const listMessages = (view = conversation.look()) => {
       const messages = this.#room.fit(view.messages, model.contextWindow)
       return [instruct(), ...buildRequestMessages({ ...view, messages }, recall)]
     }
@@ -92,7 +91,7 @@ export class AgentLoop {
           onTurnEnd({ message, toolResults: event.toolResults }, run)
         },
         run.signal,
-        this.#makingRoom(callModel, () => normalizeContext({ messages: listMessages() })),
+        this.#leavingOut(callModel, (view) => normalizeContext({ messages: listMessages(view) })),
       )
     } catch (error) {
       conversation.add(failedAnswer(model))
@@ -106,20 +105,25 @@ export class AgentLoop {
   }
 
   /** What a service refuses, it gets again without what may be the cause. It would end this run, and all those after it. */
-  #makingRoom(callModel: StreamFn, listLess: () => TranscriptContext): StreamFn {
+  #leavingOut(callModel: StreamFn, listMessages: (view: ConversationView) => TranscriptContext): StreamFn {
+    const { conversation } = this.#dependencies
     return async (model, context, options) => {
-      let answer = await callModel(model, context, options)
-      for (;;) {
-        const { stopReason, errorMessage = '' } = await answer.result()
-        if (stopReason !== 'error' || !this.#leaveOut(errorMessage)) return answer
-        answer = await callModel(model, listLess(), options)
+      const ask = async (given: TranscriptContext) => {
+        const answer = await callModel(model, given, options)
+        return { answer, ...(await answer.result()) }
       }
+      let asked = await ask(context)
+      while (asked.stopReason === 'error' && this.#room.makeRoom(asked.errorMessage ?? '')) {
+        asked = await ask(listMessages(conversation.look()))
+      }
+      const isRefused = asked.stopReason === 'error' && /^400\b/.test(asked.errorMessage ?? '')
+      if (!isRefused || !conversation.showsEarlierRuns) return asked.answer
+      // One of them may have read a page that breaks the rules of the service. Otherwise they are not forgotten.
+      const askedAnew = await ask(listMessages(conversation.lookAtRun()))
+      if (askedAnew.stopReason === 'error') return asked.answer
+      if (askedAnew.stopReason !== 'aborted') conversation.forgetEarlierRuns()
+      return askedAnew.answer
     }
-  }
-
-  /** An earlier run may have read a page that breaks the rules of the service. */
-  #leaveOut(error: string): boolean {
-    return this.#room.makeRoom(error) || (/^400\b/.test(error) && this.#dependencies.conversation.forgetEarlierRuns())
   }
 }
 

@@ -111,6 +111,12 @@ test('a page that breaks the rules of the service does not keep an agent from it
   assert.match((await agent.runtime.run('Read')).error!, /flagged/)
   assert.equal((await agent.runtime.run('Dig')).output, 'Ready.')
   assert.equal((await agent.runtime.run('Water')).output, 'Ready.')
+
+  const noCredit = json({ error: { message: 'Your credit balance is too low' } }, 400)
+  agent.modelAnswers(noCredit, noCredit, chat(['Ready.']))
+  assert.match((await agent.runtime.run('Rake')).error!, /credit/)
+  await agent.runtime.run('Mow')
+  assert.match(JSON.stringify(agent.requests().at(-1)), /Water.*Rake/, 'what it has done is forgotten only for a cause')
 })
 
 const replies: [reply: string, reaction: string | undefined][] = [

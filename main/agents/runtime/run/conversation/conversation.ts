@@ -57,20 +57,14 @@ export class Conversation {
     this.#runPrompts = []
   }
 
-  /** Also their summary. Answers whether there was anything. */
-  forgetEarlierRuns(): boolean {
-    const count = this.#runStart
-    if (count === 0 && this.#summedUp.length === 0) return false
-    for (const message of this.#messages.slice(this.#viewStart, count)) {
-      this.#onOutOfView(this.#withoutNotes.get(message) ?? message)
-    }
-    this.#messages.splice(0, count)
-    this.#droppedCount += count
-    this.#viewStart = Math.max(0, this.#viewStart - count)
-    this.#runStart = 0
-    this.#runPrompts = this.#runPrompts.map(({ index, text }) => ({ index: index - count, text }))
+  /** Whether the model sees anything of them, be it in the summary. */
+  get showsEarlierRuns(): boolean {
+    return this.#viewStart < this.#runStart || this.#summedUp.length > 0
+  }
+
+  forgetEarlierRuns(): void {
+    for (; this.#viewStart < this.#runStart; this.#viewStart++) this.#onOutOfView(this.#atViewStart)
     this.#summedUp = []
-    return true
   }
 
   /** `said` is what was asked, where notes stand before it in the message. */
@@ -115,14 +109,25 @@ export class Conversation {
     }
   }
 
+  /** The same without the earlier runs. */
+  lookAtRun(): ConversationView {
+    const view = this.look()
+    return { ...view, summary: '', messages: this.#messages.slice(Math.max(this.#viewStart, this.#runStart)) }
+  }
+
+  /** As later runs see it. */
+  get #atViewStart(): Message {
+    const message = this.#messages[this.#viewStart]!
+    return this.#withoutNotes.get(message) ?? message
+  }
+
   #moveView() {
     if (this.messageCount <= MAX_WHOLE_MESSAGES) return
     let start = this.#messages.length - RECENT_MESSAGES
     // Services refuse a tool's result without the call before it.
     while (start > this.#viewStart && this.#messages[start]?.role === 'toolResult') start--
     for (; this.#viewStart < start; this.#viewStart++) {
-      const stored = this.#messages[this.#viewStart]!
-      const message = this.#withoutNotes.get(stored) ?? stored
+      const message = this.#atViewStart
       this.#onOutOfView(message)
       const quote = quoteMessage(message, SHOWN_OF_SUMMED_UP)
       if (quote !== null) this.#summedUp.push(quote)
