@@ -109,6 +109,12 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
   assert.partialDeepStrictEqual(eve, { ok: true, name: 'Eve' })
   const [trigger] = office.manager.getAgentConfig(eve.agentId)!.triggers
   assert.deepEqual(trigger?.config, { upstreamAgentIds: [made[0].agentId] })
+
+  const first = await call('spawn_agent', { name: 'Researcher', role: 'Reads' })
+  const second = await call('spawn_agent', { name: 'Writer', role: 'Writes', wakeOnAgents: ['researcher'] })
+  const [researcher, writer] = [await confirm(first.planId), await confirm(second.planId)]
+  const { triggers } = office.manager.getAgentConfig(writer.agentId)!
+  assert.deepEqual(triggers[0]?.config, { upstreamAgentIds: [researcher.agentId] })
   assert.match(
     (await call('spawn_agent', { name: 'X', role: 'x', schedule: 'sometimes' })).errors[0],
     /not a valid cron/,

@@ -48,6 +48,13 @@ export class SpawnPlans {
     return planId
   }
 
+  /** Whether an agent of that name will be made once the user agrees. */
+  isPlanned(name: string): boolean {
+    this.#prune()
+    const wanted = name.trim().toLowerCase()
+    return this.#pending.values().some(({ plan }) => plan.name.toLowerCase() === wanted)
+  }
+
   /** They belong to the account in which they were made. */
   forgetAll(): void {
     this.#pending.clear()

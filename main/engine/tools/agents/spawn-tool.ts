@@ -52,11 +52,13 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
     }
   }
 
-  /** An agent that waited for one that nobody knows would never run. */
+  /** An agent that waited for one that nobody knows would never run. Two that are planned together know each other by name. */
   const findUpstreamAgents = (given: unknown): string[] => {
     const references = (Array.isArray(given) ? given : []).map(String).filter((reference) => reference.trim())
     return references.map((reference) => {
-      const id = kit.lookup.findByIdOrName(reference)?.id ?? kit.lookup.resolveAgentId({ agent_name: reference })
+      const known = kit.lookup.findByIdOrName(reference)
+      if (!known && spawnPlans.isPlanned(reference)) return reference
+      const id = known?.id ?? kit.lookup.resolveAgentId({ agent_name: reference })
       if (!id) throw new Error(`Agent "${reference}" not found. Call list_agents to see valid names.`)
       return id
     })
