@@ -94,8 +94,8 @@ const MARKDOWN_LINK = /\[([^[\]\n]{1,120})\]\((https?:\/\/[^\s)]{1,4000})\)/g
 /** Without the look back, a long row of dots would take seconds. */
 const END_OF_SENTENCE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/
 const BARE_ADDRESS = /https?:\/\/[^\s<>()"'\]]+/g
-/** Of a text within JSON. */
-const ESCAPED = /\\+(?:(["/])|[nrt])/g
+/** Of a text within JSON. Without the look back, a long row of backslashes would take seconds. */
+const ESCAPED = /(?<!\\)\\+(?:(["/])|[nrt])/g
 
 function sourcesInText(content: string): CitationSource[] {
   const text = /^\s*[{[]/.test(content) ? content.replace(ESCAPED, (_, sign = '\n') => sign) : content
