@@ -20,9 +20,10 @@ export function keepUnsaved(unsaved: UnsavedTexts, file: string, edited: EditedT
   else unsaved.delete(file)
 }
 
-/** Also when another file is open by then. */
-export function forgetSaved(unsaved: UnsavedTexts, file: string, text: string) {
-  if (unsaved.get(file)?.text === text) unsaved.delete(file)
+/** Also when another file is open by then. What was typed while it was being saved stays. */
+export function noteSaved(unsaved: UnsavedTexts, file: string, saved: Pick<EditedText, 'saved' | 'version'>) {
+  const edited = unsaved.get(file)
+  if (edited) keepUnsaved(unsaved, file, { ...edited, ...saved })
 }
 
 export function editText(content: string, version: string): EditedText {

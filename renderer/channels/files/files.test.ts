@@ -123,6 +123,14 @@ test('what the user has typed waits while they look elsewhere, until the file is
   await saving
   assert.equal(unsaved.size, 0)
   await open('old/plan.md')
+  edit('first')
+  const savingFirst = save()
+  edit('second')
+  await open('other')
+  await savingFirst
+  await open('old/plan.md')
+  await save()
+  assert.equal(disk['old/plan.md'], 'second') // nobody else has written there
   edit('more')
   await remove('old')
   assert.equal(unsaved.size, 0)

@@ -18,8 +18,8 @@ import { encodingOf } from '../../../../window-bridge/text-encoding.ts'
 import {
   type EditedText,
   editText,
-  forgetSaved,
   keepUnsaved,
+  noteSaved,
   rereadText,
   textForFile,
   type UnsavedTexts,
@@ -233,10 +233,10 @@ export function createChannelFiles(bridge: Bridge, channelId: string, unsaved: U
         )
         const isRefused = !written.ok && written.reason === 'changed'
         if (!written.ok && !isRefused) set({ error: written.error })
-        if (written.ok) forgetSaved(unsaved, keyOf(selection), edited.text)
+        const saved = written.ok && { saved: edited.text, version: written.version ?? '' }
+        if (saved) noteSaved(unsaved, keyOf(selection), saved)
         const now = get()
         if (now.selection === selection && now.edited) {
-          const saved = written.ok && { saved: edited.text, version: written.version ?? '' }
           set({
             edited: { ...now.edited, ...saved, isSaving: false, isRefused },
             contentTruncated: now.contentTruncated && !written.ok,

@@ -9,8 +9,8 @@ import { errorMessage, settle } from '../../../../window-bridge/result.ts'
 import {
   type EditedText,
   editText,
-  forgetSaved,
   keepUnsaved,
+  noteSaved,
   rereadText,
   textForFile,
   type UnsavedTexts,
@@ -188,7 +188,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string, 
         const written = answer.ok ? answer.value : { success: false as const, hasChanged: false }
         const isRefused = !written.success && written.hasChanged
         const saved = written.success && { saved: text, version: written.version }
-        if (written.success) forgetSaved(unsaved, path, text)
+        if (saved) noteSaved(unsaved, path, saved)
         if (turn === opened) changeEdited((edited) => ({ ...edited, ...saved, isSaving: false, isRefused }))
         if (written.success) await listFolder(parentOf(path))
         else if (!isRefused) console.error('[AgentFileExplorer] save failed', path)
