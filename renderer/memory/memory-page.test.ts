@@ -151,7 +151,9 @@ test('what an agent has written to a page meanwhile is not replaced until the us
   await act.handleNodeClick('user:user:work')
   await act.handleNodeClick('user:user:home')
   act.startEditing()
-  await act.handleSaveEdit()
+  const saved = act.handleSaveEdit()
+  act.closeNode() // does not wait for the answer
+  await saved
   assert.deepEqual([stored.get('home'), page.getState().editDraft], ['by an agent', 'mine'])
   assert.equal(page.getState().editRefused, true)
   await act.handleSaveEdit(true)

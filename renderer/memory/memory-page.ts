@@ -256,7 +256,8 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
           if (current && current.value !== expected) {
             // Whoever leaves the editor then sees what it says now.
             const selectedNode = { ...saved, detail: current }
-            if (isStillThere()) setState({ selectedNode, editRefused: true })
+            const { editDraft } = get()
+            if (isStillThere()) setState({ selectedNode, editDraft: editDraft ?? draft, editRefused: true })
             return undefined
           }
           await bridge.memoryUpdate({ ...memory, value, ...(tags && { tags }) })
