@@ -54,6 +54,7 @@ const drafts = [
     draft: { model: 'gpt-5.4' }, // on a plan from now on
     patch: { model: 'gpt-5.4', adapterType: 'codex_local' },
   },
+  { agent: { adapterType: 'openai_inprocess', model: 'gpt-4o' }, draft: { model: 'gpt-4o' }, patch: {} }, // back to its own
   { draft: { model: 'qwen3.5:cloud' }, patch: { model: 'qwen3.5:cloud' } },
   { agent: { promptToFollow: undefined, goal: ' Sell ' }, draft: {}, patch: { promptToFollow: 'Writes\n\nSell' } },
   { agent: { promptToFollow: '' }, draft: {}, patch: {} },

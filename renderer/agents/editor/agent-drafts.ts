@@ -8,7 +8,7 @@ import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
 import { settle } from '../../../window-bridge/result.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
-import { adapterOf } from './model-options.ts'
+import { adapterOf, isOfPlan } from './model-options.ts'
 import {
   type AgentTrigger,
   applyAgentCompletionTrigger,
@@ -148,8 +148,7 @@ function frequencyChanges(agent: AgentStatusRow, frequency: FrequencyValue): Age
 
 /** The same model may also run on a plan in place of a key. */
 function isOther(agent: AgentStatusRow, model: string): boolean {
-  const adapterType = adapterOf(model)
-  return model !== agent.model || (adapterType !== undefined && adapterType !== agent.adapterType)
+  return model !== agent.model || (isOfPlan(model) && adapterOf(model) !== agent.adapterType)
 }
 
 function withAdapter(model: string): AgentPatch {

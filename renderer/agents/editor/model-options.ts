@@ -65,6 +65,8 @@ export function runsOnKey({ adapterType, model }: Runner, groups: ModelGroup[]):
   return adapterType === 'openai_inprocess' && PLANS.some(({ label }) => label === group?.label)
 }
 
+export const isOfPlan = (modelId: string) => PLANS.some(({ models }) => models.some(({ id }) => id === modelId))
+
 /** The agent's own model, where no group has it, also while another is chosen: a list that lacked it would show another one. */
 export function findUnlisted(groups: ModelGroup[], modelIds: string[]): ModelOption[] {
   const listed = new Set(groups.flatMap(({ models }) => models.map(({ id }) => id)))
