@@ -58,6 +58,8 @@ const languages: [text: string, language: string][] = [
   ['Тюльпаны красные, says Ann', 'ru-RU'],
   ['42', 'en-US'],
   ['No new mails.', 'en-US'],
+  ['Was ist los in Berlin?', 'de-DE'],
+  ['No tengo correos nuevos', 'es-ES'],
 ]
 for (const [text, language] of languages) {
   test(`"${text}" is read as ${language}`, () => assert.equal(findSpeechLanguage(text), language))

@@ -17,6 +17,7 @@ const actions: [name: string, type: 'click' | 'type_with_submit' | 'press_enter'
   ['Supprimer le compte', 'click', {}, 'high destructive_action'],
   ['Meine Bestellungen', 'click', {}, 'low'],
   ['Zahlen und Fakten', 'click', {}, 'low'],
+  ['Zahlen und bestellen', 'click', {}, 'high purchase'],
   ['Payment history', 'click', {}, 'high payment'],
   ['Buy now', 'click', {}, 'high purchase'],
   ['Submit', 'click', { form: { ...form, hasEmail: true } }, 'medium submit_authenticated_form'],

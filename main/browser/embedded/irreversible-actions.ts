@@ -19,7 +19,7 @@ const BUYING_ELSEWHERE = [
   'شراء|ادفع|اشتر|تأكيد الطلب',
   'acheter|payer|commander|(?:passer|valider|confirmer) (?:la |ma )?commande',
   'купить|оплатить|заказать|оформить заказ',
-  '(?:jetzt |kostenpflichtig |zahlungspflichtig )?(?:kaufen|bestellen|zahlen(?!,? (?:und|&|daten|fakten))|bezahlen)|bestellung (?:abschließen|abschicken|aufgeben)',
+  '(?:jetzt |kostenpflichtig |zahlungspflichtig )?(?:kaufen|bestellen|zahlen(?!,? (?:(?:und|&) )?(?:daten|fakten))|bezahlen)|bestellung (?:abschließen|abschicken|aufgeben)',
   '(?:今すぐ)?(?:購入|買う)(?:する)?|注文を確定(?:する)?|(?:바로 ?)?구매(?:하기)?|결제하기|주문하기',
   'acquista|compra|paga|ordina ora|satın al|ödeme yap|siparişi tamamla|kup teraz|kupuję|zapłać|zamawiam|(?:nu )?kopen|betalen|köp|betala',
 ]
