@@ -287,7 +287,7 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
     (model) => `Model ${model} isn't available right now. Pick another model from the picker.`,
   ],
   [
-    ['content_filter'],
+    ['content filter'],
     (model) =>
       `The content filter of ${model} stopped the answer. Ask in other words, or pick a different model in the picker.`,
   ],

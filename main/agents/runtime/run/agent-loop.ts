@@ -7,7 +7,7 @@ import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { plainFailure } from '../../../plain-failure.ts'
 import { OLLAMA_ADDRESS } from '../../../providers/builtin-providers.ts'
-import { CUT_OFF_NOTE, describeServiceAnswer } from '../../../providers/failure-texts.ts'
+import { CUT_OFF_NOTE, describeServiceAnswer, FILTERED_ANSWER_TEXT } from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation, ConversationView } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
@@ -149,6 +149,7 @@ function inPlainWords(error: string, { baseUrl }: LoopModel): string {
   if (error.startsWith('Connection error') && baseUrl.startsWith(OLLAMA_ADDRESS)) {
     return 'Connection error: Ollama is not running. Start it, or give the agent another model.'
   }
+  if (error.includes('finish_reason: content_filter')) return FILTERED_ANSWER_TEXT
   const [, status, said = ''] = SERVICE_ANSWER.exec(error) ?? []
   if (status === undefined) return plainFailure(error.replace('Connection error.:', 'Connection error:'))
   const answer = parseJson(said)

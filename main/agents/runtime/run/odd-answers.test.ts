@@ -74,6 +74,13 @@ const refusals: [answer: Answer, error: string][] = [
   [text(429, 'Slow down'), '429: Slow down'],
   [text(502, '<html><title>502 Bad Gateway</title></html>'), '502: The service is having issues'],
 ]
+test('an answer that was filtered is told as such, in a chat and elsewhere', async (t) => {
+  const { runtime, modelAnswers } = await createTestRuntime(t)
+  modelAnswers(chat(['I can'], { finishReason: 'content_filter' }))
+  assert.match((await runtime.run('Dig')).error!, /^The provider's content filter stopped/)
+  assert.match((await runtime.run('Dig', FROM_USER)).output, /^The content filter of \*\*gpt-5.4/)
+})
+
 test('what a service says in place of its model is told in a sentence, and is not held against the agent', async (t) => {
   const agent = await createTestRuntime(t)
   for (const [answer, told] of refusals) {
