@@ -136,7 +136,13 @@ test('words are found within sentences of scripts that put no spaces between the
   const { service } = createTestMemories(t)
   const values = { tea: '用户喜欢喝绿茶', dog: '我的狗叫小白，用户很爱它', home: 'ผู้ใช้อยู่ที่เชียงใหม่' }
   for (const [key, value] of Object.entries(values)) service.set('user', 'user', key, value, by)
-  const queries = { 绿茶: ['tea'], '用户的狗叫什么名字？': ['dog', 'tea'], 'เชียงใหม่, weather': ['home'], 咖啡: [] }
+  const queries = {
+    绿茶: ['tea'],
+    '用户的狗叫什么名字？': ['dog', 'tea'],
+    'เชียงใหม่, weather': ['home'],
+    咖啡: [],
+    [`${'请写一篇文章，'.repeat(50)}从绿茶开始(第1章)`]: ['tea'],
+  }
   for (const [query, keys] of Object.entries(queries)) {
     const found = await service.search(query, { ...inUser, semantic: true, limit: 2 })
     const foundKeys = found.map(({ entry }) => entry.key)

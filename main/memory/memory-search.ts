@@ -74,7 +74,7 @@ export function searchWords(files: MemoryFile[], query: string, filter: Filter):
 export function searchText(files: MemoryFile[], query: string, filter: Filter): TextHit[] {
   const hits = searchExpression(files, query, filter)
   if (hits.length > 0) return hits
-  const words = query.replace(/["\0]|['’]s\b/g, '').split(/\s+/) // "Ann's" would not find "Ann"
+  const words = query.replace(/["\0]|['’]s\b/g, '').split(/[\s、。，！？；：]+/) // "Ann's" would not find "Ann"
   const distinct = [...new Set(words)].filter((word) => /[\p{L}\p{N}]/u.test(word) && word.length <= MAX_WORD_LENGTH)
   if (distinct.length === 0) return []
   const telling = distinct.sort((a, b) => b.length - a.length).slice(0, MAX_TELLING_WORDS)
