@@ -23,8 +23,8 @@ const outcomes = [
     outcome: { success: false, output: 'out\n', error: 'oh\n', exitCode: 3 },
   },
   {
-    args: { command: 'echo slow >&2; sleep 9', timeout: 0.2 },
-    outcome: { error: 'The program was stopped at its time limit of 0.2 s\nslow\n', exitCode: 1 },
+    args: { command: 'echo slow >&2; sleep 9', timeout: 1 },
+    outcome: { error: 'The program was stopped at its time limit of 1 s\nslow\n', exitCode: 1 },
   },
   { args: { command: 'exit 3' }, outcome: { error: 'The command failed with exit code 3' } },
   {
