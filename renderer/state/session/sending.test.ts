@@ -61,6 +61,10 @@ test('a model hears what agents have told in the tab since the last prompt, whic
   overlay.report(beginRun, completeRun)
   await sendMessage('Thanks')
   assert.equal(promptOf(overlay)?.prompt, 'Thanks')
+  overlay.report({ type: 'error', message: 'No connection', isError: true })
+  addSystemMessage('[Research] A fourth', true)
+  await overlay.store.getState().retryPrompt()
+  assert.ok(overlay.shown().includes('system: [Research] A fourth'))
 })
 
 test('a model is told the services of the user by their names', async () => {

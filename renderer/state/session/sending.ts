@@ -105,12 +105,12 @@ export function createRetryPrompt({ getState }: SessionAccess): SendingActions['
   }
 }
 
-/** The last prompt, when nothing but notes on its failure came of it: sent again, it takes its own place. */
+/** The last prompt, when nothing but notes on its failure came after it: sent again, it takes its own place. */
 function unansweredPrompt(messages: TabMessage[]) {
   const at = messages.findLastIndex(({ role }) => role === 'user')
   const prompt = messages[at]
   const notes = messages.slice(at + 1)
-  if (!prompt || notes.some(({ role }) => role !== 'system')) return undefined
+  if (!prompt || notes.some(({ role, isNews }) => role !== 'system' || isNews)) return undefined
   return { prompt, notes, earlier: messages.slice(0, at) }
 }
 
