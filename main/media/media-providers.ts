@@ -128,10 +128,6 @@ export function findMediaProvider(
   return null
 }
 
-export function isBuiltinProvider({ providerId }: Pick<MediaProviderSelection, 'providerId'>): boolean {
-  return !isCustomEndpoint(providerId)
-}
-
 // ---- the tiers
 
 function builtinOpenAi(kind: keyof typeof OPENAI_MODELS): Tier {

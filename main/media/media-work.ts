@@ -1,15 +1,12 @@
 /** What all media services work with: who serves a kind, how it is asked and where files go. */
+import { normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
 import { isText } from '../../window-bridge/shapes.ts'
+import { isCustomEndpoint } from '../providers/provider-entry.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { MediaFiles } from './media-files.ts'
 import { GOOGLE_MODELS, type MediaKind, OPENAI_MODELS, pickMediaModel } from './media-models.ts'
-import {
-  findMediaProvider,
-  isBuiltinProvider,
-  type MediaOrder,
-  type MediaProviderSelection,
-} from './media-providers.ts'
+import { findMediaProvider, type MediaOrder, type MediaProviderSelection } from './media-providers.ts'
 import { type CallFailure, type MediaCalls, recordsIn, SHORT_TIMEOUT_MS } from './media-request.ts'
 import type { MediaFailure, MediaResult } from './media-result.ts'
 
@@ -69,11 +66,17 @@ export class MediaWork {
     const selection = { ...found, userDataRoot: this.#dependencies.userDataRoot() }
     if (MADE_AS_FILES.includes(kind) && !(await this.files.hasRoom(selection))) return { error: NO_ROOM, code: 'other' }
     const result = await run(selection)
-    if (!isUnknownModel(result) || model?.trim() || !isBuiltinProvider(selection) || kind === 'embedding') {
+    if (!isUnknownModel(result) || model?.trim() || this.#isChosen(selection) || kind === 'embedding') {
       return withoutMark(result)
     }
     const current = await this.#findCurrentModel(kind, selection)
     return withoutMark(current ? await run({ ...selection, model: current }) : result)
+  }
+
+  /** Whether the user has added this very model, and not only a key that opens it. */
+  #isChosen({ providerId, model }: MediaProviderSelection): boolean {
+    const provider = this.#dependencies.providerManager.listProviders().find(({ id }) => id === providerId)
+    return isCustomEndpoint(providerId) && !!provider?.models.some((id) => normalizeModelIdForLookup(id) === model)
   }
 
   async #findCurrentModel(kind: MediaKind, selection: MediaProviderSelection): Promise<string | null> {

@@ -139,6 +139,19 @@ test('a picture is drawn, changed and paid for, also when the default model has 
   ])
 })
 
+test('a key that was added for chats finds the models that are there now, too', async (t) => {
+  const address = `https://${GOOGLE}/openai`
+  const { outside, tools } = await openStudio(t, [own(address, ['models/gemini-3-pro'])])
+  outside.on(`POST ${GOOGLE}/models/imagen-4.0-generate-001:predict`, json({}, 404))
+  outside.on(`GET ${GOOGLE}/models`, json({ models: [{ name: 'models/imagen-5' }] }))
+  outside.on(`POST ${GOOGLE}/models/imagen-5:predict`, json({ predictions: [{ bytesBase64Encoded: PNG }] }))
+  assert.partialDeepStrictEqual(await tools.image_generate({ prompt: 'A fox' }), { generated: 1, model: 'imagen-5' })
+
+  const chosen = await openStudio(t, [own(address, ['models/imagen-4.0-generate-001'])])
+  chosen.outside.on(`POST ${GOOGLE}/models/imagen-4.0-generate-001:predict`, json({}, 404))
+  assert.deepEqual(await chosen.tools.image_generate({ prompt: 'A fox' }), { error: 'Imagen call failed (404).' })
+})
+
 test('Google draws upright and wide pictures with its newer models, too', async (t) => {
   const { outside, tools } = await openStudio(t, [google])
   const candidates = [{ content: { parts: [{ inlineData: { data: PNG } }] } }]
