@@ -72,7 +72,7 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createPlanTools(),
       ...createPlaybookTool(),
       ...createScratchpadTools(),
-      ...createUserMessageTools(frame.shell),
+      ...createUserMessageTools(),
       ...createTaskTools(common),
       ...createBusTools(common),
       ...createTeamTools(common),

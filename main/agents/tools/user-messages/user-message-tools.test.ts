@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
-import { FakeDesktopShell } from '../../../../test/fakes/desktop-shell.ts'
 import { chat } from '../../../../test/fakes/outside.ts'
 import type { AgentActivityEvent } from '../../../../window-bridge/agent-activity.ts'
 import { UserInbox } from '../../manager/messaging/user-inbox.ts'
@@ -14,10 +13,9 @@ import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createUserMessageTools } from './user-message-tools.ts'
 
 test('what an agent tells the user stands in the inbox', async (t) => {
-  const { caller, inbox, pushed, beginRun, shell } = await createTestToolbox(t)
-  const call = caller(createUserMessageTools(shell))
+  const { caller, inbox, pushed, beginRun } = await createTestToolbox(t)
+  const call = caller(createUserMessageTools())
   assert.equal(await call('notify_user', { title: 'Roses', body: 'cut' }), 'Notification sent')
-  assert.partialDeepStrictEqual(shell.system.notifications, [{ title: 'Ann: Roses', body: 'cut' }])
   assert.match(await call('message_main', { message: 'x'.repeat(600) }), /first 500 characters alone/)
   assert.equal(await call('request_help', { message: 'Which ones?' }), 'Help request sent to user.')
   assert.deepEqual(inbox, ['Roses: cut', 'x'.repeat(500), 'Which ones?'])
@@ -66,7 +64,7 @@ test('a window that lists the agents later is told the newest twenty messages, o
 })
 
 test('a reaction to the user is the whole answer', async (t) => {
-  const { react_to_message } = createUserMessageTools(new FakeDesktopShell())
+  const { react_to_message } = createUserMessageTools()
   const answers: unknown[] = []
   const { runtime, modelAnswers, requests, pushed } = await createTestRuntime(t, {
     tools: (setting) => [

@@ -1,5 +1,4 @@
 /** How an agent turns to the user outside of its answers. */
-import type { SystemHost, WindowHost } from '../../../../desktop/desktop-shell.ts'
 import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { toolErrorResult, toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
@@ -8,15 +7,10 @@ import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-execut
 const MAX_MESSAGE_LENGTH = 500
 const CUT_MESSAGE = 'They see its first 500 characters alone: send what was behind them in another message.'
 
-type Dependencies = { system: Pick<SystemHost, 'notify'>; windows: Pick<WindowHost, 'all'> }
-
-export function createUserMessageTools({ system, windows }: Dependencies) {
+export function createUserMessageTools() {
   return {
-    notify_user: exceptInReviews('notify_user', (params, { parts }) => {
-      const { config, hooks } = parts.agent
-      const [title, body] = [textOf(params['title']), textOf(params['body'])]
-      hooks.tellUser(`${title}: ${body}`)
-      system.notify({ title: `${config.name}: ${title}`, body, click: () => windows.all()[0]?.show() })
+    notify_user: exceptInReviews('notify_user', ({ title, body }, { parts }) => {
+      parts.agent.hooks.tellUser(`${textOf(title)}: ${textOf(body)}`)
       return 'Notification sent'
     }),
 
