@@ -67,7 +67,7 @@ test('a sign-in that ends without an access says why', async (t) => {
     return true
   })
   await signIn('gmail')
-  assert.equal(links().failure, 'OAuth server: the port is taken')
+  assert.equal(links().failure, 'Gmail could not be connected: OAuth server: the port is taken')
 })
 
 test('the browser is waited for until the user has answered there, or for a minute', async (t) => {

@@ -127,8 +127,10 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
     patience = setTimeout(() => useConnectorLinks.setState({ awaitingBrowser: new Set() }), MAX_BROWSER_WAIT_MS)
     stopWaitingForAnswered()
   })
-  bridge.onConnectorOAuthResult((_connectorId, result) => {
-    if (!result.success) useConnectorLinks.setState({ failure: result.error })
+  bridge.onConnectorOAuthResult((connectorId, result) => {
+    if (result.success) return
+    const name = findConnector(connectorId)?.name ?? connectorId // it may end minutes later
+    useConnectorLinks.setState({ failure: `${name} could not be connected: ${result.error}` })
   })
   bridge.onMcpAuthRequired(({ serverId }) =>
     useConnectorLinks.setState(({ awaitingBrowser }) => ({
