@@ -106,6 +106,7 @@ export class BrowserTab {
     tab.opener = opener
     const follow = (url: string) => {
       for (const off of offs) off()
+      if (!canBePage(url)) return void tab.close() // it was to call another program, such as a phone
       tab.#wantedUrl = url
       begin(url)
     }

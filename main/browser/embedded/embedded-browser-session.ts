@@ -615,6 +615,7 @@ export class EmbeddedBrowserSession {
    */
   async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
     const earlier = this.#lastPopup
+    const { activeTab } = this
     const done = await this.#act(async (work) => {
       const result = await run(work).catch(tellDoubt)
       if (!result.success) return result
@@ -627,6 +628,7 @@ export class EmbeddedBrowserSession {
     const { url, opened } = this.#lastPopup
     if (this.#lastPopup === earlier || !result.success) return result
     await opened
+    if (this.activeTab === activeTab) return result // it has closed itself, as for a download
     const { observed_change: change } = result
     return {
       ...result,

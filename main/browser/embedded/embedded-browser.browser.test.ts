@@ -75,6 +75,7 @@ const PAGES: Record<string, string> = {
   '/note': `<title>Note</title><div role="textbox" aria-label="Text" contenteditable style="padding: 20px; text-align: center">
     <button contenteditable="false" onclick="document.title = 'Sent'">Send</button></div>`,
   '/call': `<title>Call</title><a href="tel:1">Call us</a>
+    <a href="tel:2" target="_blank">Call the shop</a> <a href="/file" target="_blank">Price list</a>
     <script>navigation.onnavigateerror = () => { document.title = 'refused' }</script>`,
   '/asks': `<title>Asks</title><button onclick="document.title = 'pressed'">Use a password</button>
     <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>
@@ -383,6 +384,10 @@ test('no page writes into the folder for downloads, and the agent is told', asyn
 test('no page calls another program: the question whether it may would take every click from then on', async () => {
   await open('/call')
   assert.equal((await act('click', await indexOf('Call us'))).pageTitle, 'refused')
+  for (const name of ['Call the shop', 'Price list']) {
+    const { pageUrl } = await act('click', await indexOf(name))
+    assert.deepEqual([pageUrl, await countTabs()], [`${site}/call`, 1], 'no window stays open')
+  }
   for (const url of ['localhost:3000', 'shop.example/cart']) {
     assert.match((await act('navigate', { url })).error!, /begin with https/)
   }
@@ -489,7 +494,7 @@ test('what opens a tab is told, as the agent goes on there', async () => {
   await open('/')
   const opened = await act('click', await indexOf('Elsewhere'))
   assert.deepEqual([opened.pageUrl, opened.observed_change?.url_changed], [`${site}/sent`, true])
-  assert.equal(browsers.getSession('ada')!.activeTabId, 'eb-tab-2')
+  assert.notEqual(browsers.getSession('ada')!.activeTabId, 'eb-tab-1')
   succeeded(await act('close_tab'))
   assert.equal((await act('click', await indexOf('Print'))).pageUrl, `${site}/sent`)
   succeeded(await browsers.getSession('ada')!.reload())
