@@ -14,6 +14,14 @@ import type { MediaFailure, MediaResult } from './media-result.ts'
 const MADE_AS_FILES: MediaKind[] = ['image', 'edit', 'speech', 'video']
 const NO_ROOM = 'The disk is full, so nothing was ordered.'
 
+const draws = (id: string) => classifyModelKind(id) === 'image'
+/** Where none of the known families is left. */
+const NEWER_MODELS: Partial<Record<MediaKind, (id: string) => boolean>> = {
+  image: draws,
+  edit: draws,
+  transcription: (id) => /^gemini-[\d.]+-flash(-preview)?$/.test(id),
+}
+
 type Dependencies = {
   providerManager: Pick<ProviderManager, 'listProviders'>
   calls: MediaCalls
@@ -95,11 +103,8 @@ export class MediaWork {
       ? GOOGLE_MODELS
       : OPENAI_MODELS
     const { test = () => false } = choices[kind] ?? {}
-    const draws = (id: string) => classifyModelKind(id) === 'image'
-    const usesPictures = kind === 'image' || kind === 'edit'
-    return (
-      pickMediaModel(undefined, ids, test, '') || (usesPictures && pickMediaModel(undefined, ids, draws, '')) || null
-    )
+    const isAble = NEWER_MODELS[kind] ?? (() => false)
+    return pickMediaModel(undefined, ids, test, pickMediaModel(undefined, ids, isAble, '')) || null
   }
 }
 

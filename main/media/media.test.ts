@@ -152,6 +152,17 @@ test('a key that was added for chats finds the models that are there now, too', 
   assert.deepEqual(await chosen.tools.image_generate({ prompt: 'A fox' }), { error: 'Imagen call failed (404).' })
 })
 
+test('a recording is heard by a later model when those that were known have gone', async (t) => {
+  const { outside, tools, write } = await openStudio(t, [google])
+  outside.on(`POST ${GOOGLE}/models/gemini-2.5-flash:generateContent`, json({}, 404))
+  const names = ['gemini-3-flash-preview', 'gemini-3.5-flash', 'gemini-3.5-flash-image', 'gemini-3.5-pro', 'veo-4']
+  outside.on(`GET ${GOOGLE}/models`, json({ models: names.map((name) => ({ name: `models/${name}` })) }))
+  const candidates = [{ content: { parts: [{ text: 'Good morning' }] } }]
+  outside.on(`POST ${GOOGLE}/models/gemini-3.5-flash:generateContent`, json({ candidates }))
+  const heard = await tools.audio_transcribe({ audio_path: write('Music/a.wav') })
+  assert.partialDeepStrictEqual(heard, { text: 'Good morning', model: 'gemini-3.5-flash' })
+})
+
 test('Google draws upright and wide pictures with its newer models, too', async (t) => {
   const { outside, tools } = await openStudio(t, [google])
   const candidates = [{ content: { parts: [{ inlineData: { data: PNG } }] } }]
