@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { settle } from '../../window-bridge/result.ts'
 import './orb-picture.css'
 
@@ -18,14 +18,20 @@ export function OrbImg({ orbId, name }: { orbId: string; name: string }) {
   }, [orbId])
   return (
     <span className="orb-picture" aria-hidden>
-      {icon ? (
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: a picture in an element of its own has no accent; it was cleaned.
-        <span dangerouslySetInnerHTML={{ __html: svgSize(icon, 18) }} />
-      ) : (
-        [...name][0]
-      )}
+      {icon ? <Drawing svg={svgSize(icon, 18)} /> : [...name][0]}
     </span>
   )
+}
+
+/** An image element would have no accent. In a tree of its own, no icon takes the colours that another one has named alike. */
+function Drawing({ svg }: { svg: string }) {
+  const place = useRef<HTMLSpanElement>(null)
+  useLayoutEffect(() => {
+    const host = place.current!
+    const root = host.shadowRoot ?? host.attachShadow({ mode: 'open' })
+    root.innerHTML = svg
+  }, [svg])
+  return <span ref={place} />
 }
 
 /** With the size as attributes of its root element. */
