@@ -173,12 +173,9 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
     if (target.form && !isSubmitter(target) && !submitterOf(target.form)) submit(target.form)
   })
 
-  // A link would replace the orb by an error page.
+  // A link would replace the orb by an error page: even one to a place in the orb leads to the app's address.
   function follow(address) {
-    if (address.startsWith('#')) {
-      const place = document.getElementById(decodeURIComponent(address.slice(1)))
-      return (place ?? document.documentElement).scrollIntoView({ behavior: 'smooth' })
-    }
+    if (address.startsWith('#')) return location.assign('about:srcdoc' + address)
     const url = URL.parse(address.startsWith('//') ? 'https:' + address : address)
     if (url && /^https?:$/.test(url.protocol)) post({ type: 'orb_open_link', url: url.href })
   }

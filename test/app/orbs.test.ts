@@ -69,6 +69,7 @@ test('a template becomes an orb that keeps what is entered, also over a restart'
   await task.press('Enter')
   await orb.getByRole('listitem').filter({ hasText: 'Water the roses' }).waitFor()
   await orb.getByText('Top').click()
+  assert.equal(await orb.locator('body').evaluate('location.hash'), '#top')
   await task.press('F5')
   await orb.getByRole('button', { name: 'Clear' }).click()
   await orb.getByRole('button', { name: 'No' }).click()
