@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { AgentCatalogEntry } from '../../window-bridge/agent-catalog.ts'
+import { connectorsMatch } from '../../window-bridge/connector-names.ts'
 import { scheduleInWords } from '../agents/editor/schedule/schedule-words.ts'
 import { Button, OneLine } from '../kit/index.ts'
 import type { AgentImportStatus } from './agent-registry.ts'
@@ -19,7 +20,7 @@ type AgentCardProps = {
 
 export const AgentCard = memo(function AgentCard({ entry, status, connected, onImport }: AgentCardProps) {
   const { id, name, description, author, category, tags, requiredConnectors, recommendedMcps, repoUrl, config } = entry
-  const unconnected = requiredConnectors.filter((connector) => !connected.includes(connector))
+  const unconnected = requiredConnectors.filter((id) => !connected.some((connector) => connectorsMatch(connector, id)))
   const isImported = status.kind === 'imported'
   /** An agent that is there already gets a further copy, whatever it misses. */
   const importIt = () => onImport(entry, isImported)

@@ -1,5 +1,6 @@
 /** A spec comes from a file or from the web. What is wrong with it is found before anything is made from it. */
 import { AGENT_SPEC_FORMAT, type AgentSpec, type AgentSpecValidation } from '../../../window-bridge/agent-specs.ts'
+import { connectorsMatch } from '../../../window-bridge/connector-names.ts'
 import { isRecord, isText, listOf } from '../../../window-bridge/shapes.ts'
 
 const TEXTS = ['description', 'author', 'version', 'department', 'goal', 'systemPrompt', 'schedule'] as const
@@ -18,7 +19,9 @@ export function validateAgentSpec(spec: unknown, connectedConnectorIds: readonly
     !isAbsent(spec.tokenBudget) && !isRecord(spec.tokenBudget) && 'Budget must be a positive number of tokens.',
   ].filter(isText)
   const required = Array.isArray(requiredConnectors) ? requiredConnectors.filter(isText) : []
-  const missingConnectors = required.filter((id) => !connectedConnectorIds.includes(id))
+  const missingConnectors = required.filter(
+    (id) => !connectedConnectorIds.some((connected) => connectorsMatch(connected, id)),
+  )
   return { ok: errors.length === 0 && missingConnectors.length === 0, missingConnectors, errors }
 }
 

@@ -48,7 +48,7 @@ async function openCompany(t: TestContext) {
     programs: { findWithLoginShell: async () => null },
     signIns: { codex: () => ({ authenticated: false, source: 'none' }), isSignedOutOfClaude: false },
     providerManager: { getApiKeyForType: () => '' },
-    listConnected: () => ['slack'],
+    listConnected: () => ['slack_v2'],
   })
   const imports = new GitHubImports({
     agentSpecs,

@@ -1,5 +1,6 @@
 /** Requests to the services that the user has connected, in the user's name. */
 import { findConnector } from '../../../../window-bridge/connector-catalog.ts'
+import { connectorsMatch } from '../../../../window-bridge/connector-names.ts'
 import {
   type ConnectedApps,
   fetchWithToken,
@@ -13,7 +14,6 @@ import { markCut } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
-import { connectorsMatch } from '../../runtime/run/tools/connector-names.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { readAnswerStart } from '../files/file-tools.ts'

@@ -1,4 +1,4 @@
-import { connectorDisplayName } from '../tools/connector-names.ts'
+import { connectorDisplayName } from '../../../../../window-bridge/connector-names.ts'
 
 export function buildConnectorAccessPrompt(connectorIds: string[]): string {
   if (connectorIds.length === 0) {

@@ -7,7 +7,6 @@ import { iconsForTool } from '../activity-icons.ts'
 import type { AgentRuntimeServices } from '../agent-runtime.ts'
 import { createTestRuntime, createTestTool } from '../runtime-fixture.ts'
 import { toolTextResult } from './agent-tool.ts'
-import { connectorsMatch } from './connector-names.ts'
 import type { ToolSetting } from './tool-setting.ts'
 
 const submissions: [reviewerAgentId: string | null, answer: string, published: number][] = [
@@ -112,15 +111,4 @@ const icons: [tool: string, params: object, key: string, label: string][] = [
 test('an icon names what a tool touches', () => {
   for (const [tool, params, key, label] of icons)
     assert.partialDeepStrictEqual(iconsForTool(tool, params), [{ key, label }])
-})
-
-const matches: [one: string, other: string, areSame: boolean][] = [
-  ['pd:google_calendar', 'calendar', true],
-  ['slack_v2', 'slack', true],
-  ['notion_api_key', 'Notion', true],
-  ['gmail', 'drive', false],
-  ['', '', false],
-]
-test('a connector is found by each of its names', () => {
-  for (const [one, other, areSame] of matches) assert.equal(connectorsMatch(one, other), areSame, `${one} ${other}`)
 })

@@ -1,5 +1,5 @@
 /** One service may go by several ids: with the prefix of who connects it, with its way of signing in, or from earlier versions. */
-import { CONNECTOR_CATALOG } from '../../../../../window-bridge/connector-catalog.ts'
+import { CONNECTOR_CATALOG } from './connector-catalog.ts'
 
 /** Ids that name the same service. */
 const CONNECTOR_ALIASES = CONNECTOR_CATALOG.map(({ id, pipedreamSlug }) => [
