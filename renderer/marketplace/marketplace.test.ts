@@ -6,7 +6,7 @@ import type { MarketplaceItem } from '../../window-bridge/marketplace.ts'
 import { createTarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { createAgentRegistry, filterAgents, statusOf } from './agent-registry.ts'
 import { arrangeCards, filterPlugins, toSearchable } from './plugin-list.ts'
-import { formatCount, installTargetOf } from './plugin-texts.ts'
+import { formatCount, installTargetOf, metaLine } from './plugin-texts.ts'
 
 const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id).join('')
 const plugin = (id: string, fields: Partial<MarketplaceItem> = {}) =>
@@ -47,6 +47,10 @@ test('counts are short', () => {
   const counts = { 0: '0', 999: '999', 1000: '1k', 1250: '1.3k', 9999: '10k', 15500: '16k', 999999: '1000k' }
   for (const [count, text] of Object.entries(counts)) assert.equal(formatCount(Number(count)), text)
   assert.deepEqual([-3, undefined, 2_500_000, 12_345_678].map(formatCount), ['0', '0', '2.5M', '12.3M'])
+})
+
+test('a card says each fact once', () => {
+  assert.equal(metaLine('Official', 'Sales', undefined, 'sales', '', 'prep'), 'Official  ·  sales  ·  prep')
 })
 
 test('the user reads what an installation will do', () => {

@@ -12,9 +12,10 @@ export function sourceLabelFor(source: MarketplaceSource | undefined): string {
   return (source && SOURCE_LABELS[source]) ?? 'Official'
 }
 
-/** Facts in one line. Some sources are a category too, and are said once. */
+/** Facts in one line. Some sources and tags are a category too, and are said once. */
 export function metaLine(...facts: (string | undefined)[]): string {
-  return [...new Set(facts.filter(Boolean))].join('  ·  ')
+  const said = new Map(facts.map((fact) => [fact?.toLowerCase(), fact]))
+  return [...said.values()].filter(Boolean).join('  ·  ')
 }
 
 /** 1,250 is "1.3k". */
