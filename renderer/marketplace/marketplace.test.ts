@@ -50,7 +50,7 @@ test('counts are short', () => {
 })
 
 test('a card says each fact once', () => {
-  assert.equal(metaLine('Official', 'Sales', undefined, 'sales', '', 'prep'), 'Official  ·  sales  ·  prep')
+  assert.equal(metaLine('Official', 'Sales', undefined, 'sales', '', 'prep'), 'Official  ·  Sales  ·  prep')
 })
 
 test('the user reads what an installation will do', () => {

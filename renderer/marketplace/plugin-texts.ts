@@ -14,8 +14,10 @@ export function sourceLabelFor(source: MarketplaceSource | undefined): string {
 
 /** Facts in one line. Some sources and tags are a category too, and are said once. */
 export function metaLine(...facts: (string | undefined)[]): string {
-  const said = new Map(facts.map((fact) => [fact?.toLowerCase(), fact]))
-  return [...said.values()].filter(Boolean).join('  ·  ')
+  const spellings = Map.groupBy(facts, (fact) => fact?.toLowerCase())
+  return Array.from(spellings.values(), ([first]) => first)
+    .filter(Boolean)
+    .join('  ·  ')
 }
 
 /** 1,250 is "1.3k". */
