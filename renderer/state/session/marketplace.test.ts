@@ -62,6 +62,19 @@ test('an item shows how its installation went, and a removal that failed says wh
   assert.deepEqual([state(), failure()], ['installed', 'In use'])
 })
 
+test('an item is still being installed when the list is loaded anew', async () => {
+  const { store, link } = openMarketplace()
+  const { promise, resolve } = Promise.withResolvers<unknown>()
+  link.answer('tarvio:marketplace-install', () => promise)
+  const installing = store.getState().installMarketplacePlugin(item('skill'))
+  await store.getState().loadMarketplace()
+  const state = () => store.getState().marketplacePluginStates['skill']
+  assert.equal(state(), 'installing')
+  resolve({ ok: true })
+  await installing
+  assert.equal(state(), 'installed')
+})
+
 test('a like shows at once, and goes back when it was not kept', async () => {
   const { store, link } = openMarketplace({ 'tarvio:likes-toggle': { liked: true, count: 42 } })
   const like = () => store.getState().likes['pdf']

@@ -33,16 +33,18 @@ export function createMarketplaceActions(
     async loadMarketplace(forceRefresh = false) {
       setState({ marketplaceLoading: true, marketplaceError: null })
       void getState().loadLikes()
-      const requests = Promise.all([tarvio.fetchMarketplace(forceRefresh), tarvio.listInstalledPlugins()])
-      const answer = await settle(requests)
+      const request = tarvio.fetchMarketplace(forceRefresh).then(async (catalog) => {
+        return { ...catalog, names: await tarvio.listInstalledPlugins() } // an installation may have ended meanwhile
+      })
+      const answer = await settle(request)
       if (!answer.ok) return setState({ marketplaceLoading: false, marketplaceError: answer.error })
-      const [{ plugins, error }, names] = answer.value
+      const { plugins, error, names } = answer.value
       if (error && plugins.length === 0) return setState({ marketplaceLoading: false, marketplaceError: error })
       setState({
         marketplaceLoading: false,
         marketplaceCatalog: plugins,
         marketplaceInstalledNames: names,
-        marketplacePluginStates: installStates(plugins, names),
+        marketplacePluginStates: installStates(plugins, names, getState().marketplacePluginStates),
       })
     },
     async installMarketplacePlugin(item) {
@@ -90,10 +92,16 @@ export function createMarketplaceActions(
   }
 }
 
-function installStates(items: MarketplaceItem[], names: string[]): Record<string, PluginInstallState> {
+type States = Record<string, PluginInstallState>
+
+function installStates(items: MarketplaceItem[], names: string[], before: States): States {
   const installed = new Set(names.map((name) => name.toLowerCase()))
   const isInstalled = ({ installName, marketplace, isSkillMd }: MarketplaceItem) =>
     installed.has(installName.toLowerCase()) ||
     (!isSkillMd && installed.has(`${installName}@${marketplace}`.toLowerCase()))
-  return Object.fromEntries(items.map((item) => [item.id, isInstalled(item) ? 'installed' : 'not_installed']))
+  const stateOf = (item: MarketplaceItem): PluginInstallState => {
+    if (before[item.id] === 'installing') return 'installing'
+    return isInstalled(item) ? 'installed' : 'not_installed'
+  }
+  return Object.fromEntries(items.map((item) => [item.id, stateOf(item)]))
 }
