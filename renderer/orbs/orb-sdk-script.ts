@@ -170,7 +170,8 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
   hearAtEnd('keydown', (event) => {
     const { key, target, isComposing, defaultPrevented } = event
     if (key !== 'Enter' || isComposing || defaultPrevented || !(target instanceof HTMLInputElement)) return
-    if (target.form && !isSubmitter(target) && !submitterOf(target.form)) submit(target.form)
+    const isPressed = /^(submit|image|button|reset|file|color)$/.test(target.type)
+    if (target.form && !isPressed && !submitterOf(target.form)) submit(target.form)
   })
 
   // A link would replace the orb by an error page: even one to a place in the orb leads to the app's address.
