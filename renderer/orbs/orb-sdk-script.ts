@@ -192,6 +192,12 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
     event.preventDefault()
     follow(link.getAttribute('href'))
   })
+  // Scripts open addresses by a link that they never put into the page, where nobody would hear the click.
+  const { click } = HTMLElement.prototype
+  HTMLAnchorElement.prototype.click = function () {
+    if (this.isConnected) click.call(this)
+    else follow(this.getAttribute('href') ?? '')
+  }
 
   request('info', 'orbId').then(
     (answer) => {
