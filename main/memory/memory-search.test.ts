@@ -148,6 +148,8 @@ test('words are found within sentences of scripts that put no spaces between the
     const foundKeys = found.map(({ entry }) => entry.key)
     assert.deepEqual(foundKeys, keys, query)
   }
+  const holdingAll = service.ftsSearch('"用户喜欢喝绿茶"', inUser).map(({ entry }) => entry.key)
+  assert.deepEqual(holdingAll, ['tea'], 'to forget one says nothing of the others about the user')
 })
 
 test('of two memories that are found alike, the newer comes first', (t) => {

@@ -78,7 +78,7 @@ export function searchText(files: MemoryFile[], query: string, filter: Filter): 
   const distinct = [...new Set(words)].filter((word) => /[\p{L}\p{N}]/u.test(word) && word.length <= MAX_WORD_LENGTH)
   if (distinct.length === 0) return []
   const telling = distinct.sort((a, b) => b.length - a.length).slice(0, MAX_TELLING_WORDS)
-  const anyWord = findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
+  const anyWord = findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter, true)
   return anyWord.map((hit) => ({ ...hit, share: shareHeld(telling, hit.entry) }))
 }
 
@@ -101,10 +101,16 @@ function searchExpression(...search: Parameters<typeof searchWords>): TextHit[] 
   }
 }
 
-function findMatches(files: MemoryFile[], expression: string, filter: Filter): TextHit[] {
+function findMatches(
+  files: MemoryFile[],
+  expression: string,
+  filter: Filter,
+  takesAnyWord = /\bOR\b/.test(expression),
+): TextHit[] {
   const indexed = findIndexed(files, expression, filter)
   const known = new Set(indexed.map(({ entry }) => entry.id))
-  const hits = [...indexed, ...findUnspaced(files, expression, filter).filter(({ entry }) => !known.has(entry.id))]
+  const unspaced = findUnspaced(files, expression, filter, takesAnyWord)
+  const hits = [...indexed, ...unspaced.filter(({ entry }) => !known.has(entry.id))]
   // Of "lives in Paris" and "lives in Lyon" the newer one comes first.
   return hits.sort((a, b) => a.rank - b.rank || b.entry.createdAt - a.entry.createdAt).slice(0, filter.limit)
 }
@@ -128,11 +134,12 @@ function findIndexed(files: MemoryFile[], expression: string, filter: Filter): T
 
 /**
  * To the index, a whole Chinese or Thai sentence is one word that nobody asks for. So the texts themselves are looked through
- * for any of the words, of which the rare ones count more. Those of agents' runs are left out, or it would take seconds.
+ * for the words asked for, of which the rare ones count more. Those of agents' runs are left out, or it would take seconds.
  */
-function findUnspaced(files: MemoryFile[], query: string, filter: Filter): TextHit[] {
+function findUnspaced(files: MemoryFile[], query: string, filter: Filter, takesAnyWord: boolean): TextHit[] {
   const words = unspacedWordsOf(query)
   if (words.length === 0) return []
+  const least = takesAnyWord ? 1 : words.length
   const withoutKeys = [...(filter.withoutKeys ?? []), ...LEDGER_KEYS]
   const { condition, values } = findable({ ...filter, withoutKeys })
   const select = `SELECT rowid AS row, concat_ws(' ', key, value, tags) AS text FROM memories WHERE ${condition}`
@@ -144,7 +151,7 @@ function findUnspaced(files: MemoryFile[], query: string, filter: Filter): TextH
         row,
         words: words.filter((word) => text.includes(word)),
       }))
-      return [...holding.filter((memory) => memory.words.length > 0)]
+      return [...holding.filter((memory) => memory.words.length >= least)]
     }),
   )
   const holders = Map.groupBy(
