@@ -57,7 +57,7 @@ export function writeResearchLedger(run: LedgerRun): ResearchEntry {
   const texts = [task, output, ...calls.map(({ toolName, input }) => `${toolName} ${input}`), ...results]
   const urls = firstDistinct(urlsOf(actions, texts), URLS_OF_RUN)
   const artifacts = firstDistinct(findArtifactPaths(texts), ARTIFACTS_OF_RUN)
-  const feedback = firstDistinct(findReviewFeedback(`${task}\n\n${output}`), MAX_REMARKS)
+  const feedback = firstDistinct([task, output].flatMap(findReviewFeedback), MAX_REMARKS)
 
   const found = { urls, artifacts, feedback }
   const foundNothing = urls.length + artifacts.length + feedback.length === 0
@@ -138,14 +138,16 @@ function readEntries(text: string): Known {
 function readFiles(agentDir: string): Known {
   const files = listWorkspaceFiles(agentDir)
   const { text, entries } = readTranscriptEnd(agentDir, 200_000)
-  const said = entries.map(({ content }) => content).join('\n\n')
   const newestFirst = readRecordedActions(agentDir).reverse()
   const texts = (function* () {
     yield* readTextFiles(files.slice(0, 24))
     yield text
   })()
   return {
-    feedback: firstDistinct(findReviewFeedback(said), MAX_REMARKS),
+    feedback: firstDistinct(
+      entries.flatMap(({ content }) => findReviewFeedback(content)),
+      MAX_REMARKS,
+    ),
     urls: firstDistinct(urlsOf(newestFirst, texts), URLS_SHOWN),
     artifacts: files.slice(0, ARTIFACTS_SHOWN),
   }

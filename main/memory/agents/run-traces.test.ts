@@ -21,7 +21,10 @@ const questions: [text: string, questions: string[]][] = [
 const remarks: [text: string, remarks: string[]][] = [
   ['Review feedback:\n- One\n- Two\nThree\n- Four', ['One', 'Two']],
   ['Rejected by your reviewer with feedback:\n  Too long <br>', ['Too long']],
-  ['rejected by your reviewer with feedback: Fix:\n1. Names\n2. Dates\n\nYour text:', ['Fix: 1. Names 2. Dates']],
+  [
+    'rejected by your reviewer with feedback: Good.\n\nBut fix:\n\n1. Names\n2. Dates\n\nWhat you handed in:\nRolls',
+    ['Good. But fix: 1. Names 2. Dates'],
+  ],
   [' feedback: short\n- was Rejected\n-rejected\n- rejecting', ['feedback: short', '- was Rejected']],
 ]
 

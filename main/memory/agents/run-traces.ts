@@ -45,6 +45,9 @@ export function* findArtifactPaths(texts: Iterable<string>): Generator<string> {
 const MAX_REMARK_LENGTH = 500
 const REMARKS_IN_PROSE = 6
 
+/** Up to the rejected text, which follows in the same message. Feedback may have several paragraphs. */
+const REJECTION = /rejected by your reviewer with feedback:\s*((?:(?!\n\nWhat you handed in:)[^<]){1,900})/i
+
 /** What a reviewer found, in the words of a review, of a ledger or of the agent's own report. */
 export function findReviewFeedback(text: string): string[] {
   const lines = text.split('\n')
@@ -54,7 +57,7 @@ export function findReviewFeedback(text: string): string[] {
     if (isInList && line.startsWith('- ')) listed.push(line.slice(2))
     else isInList = line.trim() === 'Review feedback:'
   }
-  const rejection = /rejected by your reviewer with feedback:\s*((?:(?!\n\s*\n)[^<]){1,900})/i.exec(text)?.[1] ?? ''
+  const rejection = REJECTION.exec(text)?.[1] ?? ''
   const inProse = lines
     .map((line) => line.trim())
     .filter((line) => /^feedback:/i.test(line) || (/^-\s/.test(line) && /\breject(?:ion|ed)\b/i.test(line)))
