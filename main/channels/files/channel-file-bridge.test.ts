@@ -168,6 +168,19 @@ test('an agent does not undo what others have written since it read a file', asy
     assert.ok(await write('ada', content))
 })
 
+test('an agent that has read only the beginning of a file does not cut off the rest', async (t) => {
+  const { bridge, linkPath, inFolder } = openChannel(t)
+  const file = { ...inFolder, subPath: 'sale.txt' }
+  const write = async (content: string) => (await bridge.writeFolderEntry({ ...file, content })).ok
+  writeFileSync(join(linkPath, 'sale.txt'), 'Bikes and bells')
+  await bridge.readFolderEntry({ ...file, maxBytes: 5 })
+  assert.equal(await write('Bikes, cheap'), false)
+  assert.equal(readFileSync(join(linkPath, 'sale.txt'), 'utf8'), 'Bikes and bells')
+  await bridge.readFolderEntry(file)
+  await bridge.readFolderEntry({ ...file, maxBytes: 5 })
+  assert.ok(await write('Bikes and bells, cheap'))
+})
+
 test('the user does not undo unawares what an agent has written since the page read a file', async (t) => {
   const { bridge, inFolder } = openChannel(t)
   const file = { ...inFolder, subPath: 'sale.txt' }

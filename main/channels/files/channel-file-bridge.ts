@@ -34,6 +34,9 @@ const MAX_NAME_LENGTH = 200
 const MAX_EXTENSION_LENGTH = 32
 const CHANGED_MEANWHILE =
   'Somebody has changed this file since you read it, and nothing was written. Read it again, and work your changes into what it says now.'
+/** Agents write back what they have read, and a long file would end where they stopped. */
+const READ_IN_PART =
+  'You have read only the beginning of this file, and nothing was written: the rest would be lost. Read it whole, with a higher limit of bytes, or attach your text as a new file.'
 /** An agent reads its text, and would replace the whole document by that. */
 const DOCUMENT_KEPT =
   'A PDF or Word file can only be read here, and nothing was written. Attach a new text file instead.'
@@ -259,7 +262,7 @@ export class ChannelFileBridge {
     const version = readFileVersion(path)
     const text = await readFileText(path, maxBytes)
     if (!isAgent) return { ...text, version }
-    this.#knownVersions.note(agentId, path, version)
+    this.#knownVersions.note(agentId, path, { version, isWhole: !text.truncated })
     return text
   }
 
@@ -278,6 +281,7 @@ export class ChannelFileBridge {
       ? existing && this.#knownVersions.isOutdated(agentId, path)
       : typeof version === 'string' && hasChangedSince(path, version)
     if (isOutdated) throw new Error(CHANGED_MEANWHILE)
+    if (isAgent && existing && this.#knownVersions.isKnownInPart(agentId, path)) throw new Error(READ_IN_PART)
     writeFileAtomically(path, content)
     if (isAgent) this.#knownVersions.note(agentId, path)
     const written = { size: Buffer.byteLength(content), modifiedAt: now() }

@@ -4,19 +4,25 @@ const MAX_KNOWN = 1_000
 
 /** Which version of a file each agent has last seen: who writes the whole text would undo what others have written since. */
 export class KnownVersions {
-  readonly #versions = new Map<string, string>()
+  readonly #files = new Map<string, { version: string; isWhole: boolean }>()
 
-  note(agentId: string, path: string, version = readFileVersion(path)): void {
+  /** Who has seen all of a version before may look at a part of it again. */
+  note(agentId: string, path: string, { version = readFileVersion(path), isWhole = true } = {}): void {
     const key = keyOf(agentId, path)
-    this.#versions.delete(key) // it becomes the newest
-    this.#versions.set(key, version)
-    if (this.#versions.size > MAX_KNOWN) this.#versions.delete(this.#versions.keys().next().value!)
+    const known = this.#files.get(key)
+    this.#files.delete(key) // it becomes the newest
+    this.#files.set(key, { version, isWhole: isWhole || (known?.version === version && known.isWhole) })
+    if (this.#files.size > MAX_KNOWN) this.#files.delete(this.#files.keys().next().value!)
   }
 
-  /** False for a file that the agent has not seen. */
+  /** False for a file that the agent has not seen, as below. */
   isOutdated(agentId: string, path: string): boolean {
-    const known = this.#versions.get(keyOf(agentId, path))
-    return known !== undefined && known !== readFileVersion(path)
+    const known = this.#files.get(keyOf(agentId, path))
+    return known !== undefined && known.version !== readFileVersion(path)
+  }
+
+  isKnownInPart(agentId: string, path: string): boolean {
+    return this.#files.get(keyOf(agentId, path))?.isWhole === false
   }
 }
 
