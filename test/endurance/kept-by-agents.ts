@@ -17,10 +17,12 @@ const KINDS: Kind[] = [
   {
     name: 'delivery',
     confirmation: /^(?:Delivery published|Submitted for review).*?\(id: ([\w-]+)\)/,
-    // What was rejected stands in its thread alone.
+    // What was rejected stands in its thread alone, which is that of the letter where it answered one.
     listIds: (page, ids) =>
-      page.evaluate(async (threadIds) => {
-        const threads = await Promise.all(threadIds.map((id) => tarvio.listDeliveriesInThread(id)))
+      page.evaluate(async (ownThreads) => {
+        const letters = (await tarvio.listDeliveries({ limit: 5_000 })).filter(({ sender }) => sender === 'user')
+        const threadIds = new Set([...ownThreads, ...letters.map(({ threadId }) => threadId)])
+        const threads = await Promise.all(Array.from(threadIds, (id) => tarvio.listDeliveriesInThread(id)))
         return threads.flat().map(({ id }) => id)
       }, ids),
   },

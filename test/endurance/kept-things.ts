@@ -60,7 +60,16 @@ export const KINDS: Kind[] = [
     save: (page, key, value) =>
       page.evaluate(
         async ([title, body]) => {
-          const sent = await tarvio.sendComposedDelivery({ draftId: 'draft:kept', title, body, toAgentId: 'nobody' })
+          const findReader = async () => (await tarvio.listAgents()).find(({ name }) => name === 'Reader')
+          let reader = await findReader()
+          if (!reader) await tarvio.spawnAgent({ name: 'Reader', role: 'Reads letters' })
+          // It answers each letter, and would never come to the end of them.
+          while (!reader || reader.status === 'running') {
+            await new Promise((resolve) => setTimeout(resolve, 100))
+            reader = await findReader()
+          }
+          const letter = { draftId: 'draft:kept', title, body, toAgentId: reader.id }
+          const sent = await tarvio.sendComposedDelivery(letter)
           if (!sent.ok) throw new Error(sent.error)
           await tarvio.starDelivery(sent.id, true)
         },
