@@ -136,6 +136,19 @@ test('one conclusion is asked for, although the last supporter also records its 
   assert.deepEqual(asked(), [])
 })
 
+test('who can take part no more does not keep the others from a decision', async () => {
+  const { agents, channel, channelStore, post, pass, asked } = startDeliberation([...THREE, 'Dora'])
+  await pass(0)
+  asked()
+  post('carla', 'I disagree')
+  agents[2]!.status = 'paused'
+  channelStore.removeChannelMember(channel.id, 'dora')
+  post('anna', 'I support it')
+  post('bruno', 'No objection')
+  await pass(0)
+  assert.deepEqual(asked(), ['anna concludes'])
+})
+
 test('a declared position holds whatever the reasons read like', async () => {
   const { post, channelDeliberationEngine, channelBridgeMethods, runs, pass, asked, session } = startDeliberation([
     'Anna',

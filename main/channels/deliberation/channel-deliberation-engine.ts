@@ -201,7 +201,7 @@ export class ChannelDeliberationEngine {
     if (now() >= session.expiresAt) this.#expire(recorded)
     else if (consensusState.turnCount >= settings.maxTurns) {
       this.pauseSession(session.id, `safety pause after ${settings.maxTurns} deliberation turns`)
-    } else if (hasDeliberationConsensus(consensusState)) {
+    } else if (hasDeliberationConsensus(consensusState, this.#findPresent(recorded))) {
       const concluding = this.#update(session.id, { status: 'concluding' })
       // Whoever writes the conclusion may record its position too, and would be asked for another one each time.
       const isConcluding = this.#runsOf(session).some((run) => run.isConclusion && run.agentId === agentId)
@@ -407,6 +407,12 @@ export class ChannelDeliberationEngine {
       .filter(({ id, status }) => id !== USER_MEMBER_ID && members.has(id) && !UNABLE.includes(status))
       .map(({ id }) => id)
       .filter((id) => participants?.includes(id) ?? true)
+  }
+
+  /** Who was paused, deleted or taken out meanwhile can't agree any more, and would keep the others at it for ever. */
+  #findPresent({ channelId, consensusState: { participants } }: DeliberationSession): readonly string[] {
+    const present = this.#eligibleAgentIds(channelId, participants)
+    return present.length > 1 ? present : participants // nobody decides alone what was to be decided together
   }
 
   #findActiveSession(channelId: string): DeliberationSession | null {

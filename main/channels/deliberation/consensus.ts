@@ -1,9 +1,15 @@
 import type { ConsensusState, ParticipantPosition } from '../../../window-bridge/channels.ts'
 
-/** Somebody supports it, and nobody blocks it or is still undecided. */
-export function hasDeliberationConsensus({ participants, positions }: ConsensusState): boolean {
-  const stances = participants.map((agentId) => positions[agentId]?.position ?? 'open')
-  return stances.includes('support') && !stances.includes('block') && !stances.includes('open')
+/** Somebody supports it, and of those who are still there, nobody blocks it or is undecided. */
+export function hasDeliberationConsensus(
+  { participants, positions }: ConsensusState,
+  present: readonly string[],
+): boolean {
+  const stanceOf = (agentId: string) => positions[agentId]?.position ?? 'open'
+  return (
+    participants.some((agentId) => stanceOf(agentId) === 'support') &&
+    present.every((agentId) => !['block', 'open'].includes(stanceOf(agentId)))
+  )
 }
 
 export function withPosition(state: ConsensusState, agentId: string, position: ParticipantPosition): ConsensusState {
