@@ -13,6 +13,7 @@ const chatter: [text: string, isChatter: boolean][] = [
   ['I’m STILL waiting for a response in the #design team channel, so far nothing', true],
   ['Still waiting for response.', true],
   ['I will continue to wait for user input', true],
+  ['Do you want the red one or the blue one? Waiting for user input.', false],
   [`Still waiting for a response in the main channel ${'x'.repeat(600)}`, false],
   ['Still waiting for a response from the supplier', false],
   ['We are waiting for the paint to dry', false],
