@@ -9,7 +9,7 @@ test('markdown reads as one line of plain text', () => {
     ['sales_report_2024.csv and _this_ and __that__', 'sales_report_2024.csv and this and that'],
     ['Sold:\n\n| Item | Count |\n|:--|--:|\n| Rolls | 3 |\n\n| a', 'Sold: · Item, Count; Rolls, 3; · | a'],
     ['отчёт_за_год.csv', 'отчёт_за_год.csv'],
-    ['a `b` *c* **d** --- e', 'a b c d — e'],
+    ['a `b` *c* **d** ***e*** --- f', 'a b c d e — f'],
     ['2 * 3 and [no link] (here)', '2 * 3 and [no link] (here)'],
     ['_open and **never closed', '_open and **never closed'],
   ]

@@ -59,7 +59,7 @@ function withoutPair(text: string, mark: string, within: RegExp | undefined): st
       plain += text.slice(done, start) + text.slice(start + mark.length, end)
       done = end + mark.length
     }
-    start = text.indexOf(mark, closes ? done : Math.max(end, start + 1))
+    start = text.indexOf(mark, closes ? done : start + 1)
   }
   return plain + text.slice(done)
 }
