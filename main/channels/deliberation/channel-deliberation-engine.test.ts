@@ -149,6 +149,26 @@ test('who can take part no more does not keep the others from a decision', async
   assert.deepEqual(asked(), ['anna concludes'])
 })
 
+test('an agent whose runs fail does not keep the others at work', async () => {
+  const asked: string[] = []
+  const office = openOffice({
+    names: THREE,
+    async execute(agentId) {
+      asked.push(agentId)
+      if (agentId === 'carla') throw new Error('No API key')
+      await settle()
+      office.post(agentId, 'I support it')
+    },
+  })
+  office.say('Team, what should we do about pricing?')
+  for (let round = 0; round < 20; round++) {
+    await settle()
+    mock.timers.tick(ROUND_MS)
+  }
+  assert.equal(office.deliberationStore.listDeliberationSessions(office.channel.id)[0]!.status, 'concluded')
+  assert.ok(asked.length < 8, `${asked}`)
+})
+
 test('a declared position holds whatever the reasons read like', async () => {
   const { post, channelDeliberationEngine, channelBridgeMethods, runs, pass, asked, session } = startDeliberation([
     'Anna',

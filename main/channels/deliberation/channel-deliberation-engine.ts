@@ -90,6 +90,8 @@ export class ChannelDeliberationEngine {
   /** By session. */
   readonly #timers = new Map<string, { timeout: NodeJS.Timeout; round: Round }>()
   readonly #runs = new Set<Run>()
+  /** Whose last run has failed, by session. */
+  readonly #failing = new Map<string, Set<string>>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -251,6 +253,7 @@ export class ChannelDeliberationEngine {
   close(): void {
     for (const sessionId of [...this.#timers.keys()]) this.#clearTimer(sessionId)
     this.#runs.clear()
+    this.#failing.clear()
   }
 
   // ---- rounds
@@ -353,6 +356,8 @@ export class ChannelDeliberationEngine {
     const { id, channelId, rootMessageId, round } = session
     const run: Run = { sessionId: id, agentId, isConclusion, hasMissedRound: false }
     this.#runs.add(run)
+    const failing = this.#failing.get(id) ?? new Set()
+    this.#failing.set(id, failing)
     try {
       await executeAgent(agentId, task, {
         source: 'channel_deliberation',
@@ -369,7 +374,9 @@ export class ChannelDeliberationEngine {
           },
         },
       })
+      failing.delete(agentId)
     } catch (error) {
+      failing.add(agentId)
       log(`[channel-deliberation] executeAgent ${agentId} failed: ${errorMessage(error)}`)
     }
     if (this.#runs.delete(run) && run.hasMissedRound) this.#makeUpFor(run)
@@ -409,9 +416,10 @@ export class ChannelDeliberationEngine {
       .filter((id) => participants?.includes(id) ?? true)
   }
 
-  /** Who was paused, deleted or taken out meanwhile can't agree any more, and would keep the others at it for ever. */
-  #findPresent({ channelId, consensusState: { participants } }: DeliberationSession): readonly string[] {
-    const present = this.#eligibleAgentIds(channelId, participants)
+  /** Who was paused or taken out meanwhile, or has no model, can't agree, and would keep the others at it for ever. */
+  #findPresent({ id, channelId, consensusState: { participants } }: DeliberationSession): readonly string[] {
+    const failing = this.#failing.get(id)
+    const present = this.#eligibleAgentIds(channelId, participants).filter((agentId) => !failing?.has(agentId))
     return present.length > 1 ? present : participants // nobody decides alone what was to be decided together
   }
 
