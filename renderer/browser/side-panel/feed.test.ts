@@ -56,11 +56,11 @@ test('what an agent does stands folded between what is said', () => {
   assert.deepEqual(tell('Go', 0, 'Bought'), ['Go', 'Bought'])
   assert.deepEqual(tell('Done', 99_000), ['Go', 'Done', 'Done'])
   assert.deepEqual(tell('Go', 99_000), ['Go', 'Done', 'Go'], 'said before in the same words')
-  const [first, second] = ['Go', 'On'].map((content) => ({ ...message, content, timestamp: 1 }))
+  const [first, second] = ['Go', 'On\n\n\nand on'].map((content) => ({ ...message, content, timestamp: 1 }))
   const next = readTranscript([
     { role: 'user', content: 'Go', timestamp: 1 },
     { role: 'assistant', content: 'Gone', timestamp: 2 },
-    { role: 'user', content: 'On', timestamp: 3 },
+    { role: 'user', content: 'On\n\n\nand on', timestamp: 3 },
     { role: 'assistant', content: 'I begin', timestamp: 4 },
   ])
   assert.deepEqual(addOnTheirWay(next, [first!, second!], null), next.slice(0, 3), 'the first answer stays')

@@ -61,8 +61,9 @@ export function addOnTheirWay(stored: Said[], sent: ChatPageMessage[], reply: Ch
     last && last.kind !== 'user_message' && last.timestamp >= from && last.timestamp <= to && !isAnswer(last)
   const said = isOnlyBegun ? stored.slice(0, -1) : [...stored] // what the agent says on the way is no answer
   for (const message of sent) {
+    const text = userTextOf(message.content)
     const isStored = (entry: Said) =>
-      entry.kind === 'user_message' && entry.timestamp >= message.timestamp && entry.content === message.content.trim()
+      entry.kind === 'user_message' && entry.timestamp >= message.timestamp && entry.content === text
     if (!stored.some(isStored)) said.push({ ...message, kind: 'user_message' })
   }
   if (reply && !said.some(isAnswer)) said.push(toReply(reply.id, reply.timestamp, reply.content))
