@@ -47,7 +47,8 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
       .filter(
         ({ reviewState, currentReviewerAgentId }) =>
           reviewState === 'pending' && (!filter?.reviewerAgentId || currentReviewerAgentId === filter.reviewerAgentId),
-      ),
+      )
+      .map(withNameOfToday),
   )
 
   answer('dori:archive-delivery', (id) => store.archive(id))

@@ -133,7 +133,12 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   answerDeliveryRequests(answer, { ...company, agentManager, tarvioEngine, broadcastToWindows() {} })
   answerReviewRequests(answer, company)
   assert.deepEqual(answers.get('dori:list-deliveries')!({ archived: null }), [])
-  assert.equal((answers.get('dori:list-pending-reviews')!() as unknown[]).length, 2)
+  agentManager.agents.get(worker.id)!.config.name = 'Wanda'
+  const submitted = answers.get('dori:list-pending-reviews')!() as DeliveryRecord[]
+  assert.deepEqual(
+    submitted.map(({ agentName }) => agentName),
+    ['Wanda', 'Wanda'],
+  )
   const review = { deliveryId: waiting.id, actorAgentId: owner.id }
   assert.partialDeepStrictEqual(answers.get('dori:review-delivery-approve')!(review), { ok: true, finalized: true })
   assert.partialDeepStrictEqual(answers.get('dori:list-deliveries')!({ archived: null }), [{ id: waiting.id }])
