@@ -149,13 +149,14 @@ test('who can take part no more does not keep the others from a decision', async
   assert.deepEqual(asked(), ['anna concludes'])
 })
 
-test('an agent whose runs fail does not keep the others at work', async () => {
+test('an agent whose runs fail neither keeps the others at work nor the conclusion from them', async () => {
   const asked: string[] = []
   const office = openOffice({
     names: THREE,
-    async execute(agentId) {
+    async execute(agentId, task) {
       asked.push(agentId)
-      if (agentId === 'carla') throw new Error('No API key')
+      const isConclusion = task.includes('Write the final')
+      if (agentId === 'carla' || (agentId === 'anna' && isConclusion)) throw new Error('No API key')
       await settle()
       office.post(agentId, 'I support it')
     },

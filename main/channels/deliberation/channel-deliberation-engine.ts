@@ -32,6 +32,7 @@ const MAX_BLOCKING_ISSUE_LENGTH = 300
 const SESSIONS_TO_RESUME = 5
 const MESSAGES_TO_SHOW = 30
 const EXPIRED = '24h deliberation window elapsed'
+const NOBODY_ABLE = 'no eligible channel agents available'
 const UNABLE = ['stopped', 'paused', 'pending_approval']
 
 export type DeliberatingAgent = { id: string; name: string; status: string }
@@ -299,7 +300,7 @@ export class ChannelDeliberationEngine {
     }
     const eligible = this.#eligibleAgentIds(session.channelId, session.consensusState.participants)
     if (eligible.length === 0) {
-      this.pauseSession(sessionId, 'no eligible channel agents available')
+      this.pauseSession(sessionId, NOBODY_ABLE)
     } else if (round.isConclusion) {
       this.#askForConclusion(session, eligible, round)
     } else if (session.consensusState.participants.length > 1 && eligible.length < 2) {
@@ -317,7 +318,12 @@ export class ChannelDeliberationEngine {
       return
     }
     const { positions } = session.consensusState
-    const synthesizer = eligible.find((agentId) => positions[agentId]?.position === 'support') ?? eligible[0]!
+    const able = eligible.filter((agentId) => !this.#failing.get(session.id)?.has(agentId))
+    const synthesizer = able.find((agentId) => positions[agentId]?.position === 'support') ?? able[0]
+    if (!synthesizer) {
+      this.pauseSession(session.id, NOBODY_ABLE)
+      return
+    }
     const briefing = this.#beginRound(session, reason)
     void this.#run(briefing, synthesizer, buildConclusionTask(briefing), true)
   }
@@ -377,6 +383,7 @@ export class ChannelDeliberationEngine {
       failing.delete(agentId)
     } catch (error) {
       failing.add(agentId)
+      run.hasMissedRound ||= isConclusion // somebody else writes it
       log(`[channel-deliberation] executeAgent ${agentId} failed: ${errorMessage(error)}`)
     }
     if (this.#runs.delete(run) && run.hasMissedRound) this.#makeUpFor(run)
