@@ -170,6 +170,24 @@ test('an agent whose runs fail neither keeps the others at work nor the conclusi
   assert.ok(asked.length < 8, `${asked}`)
 })
 
+test('an agent that works again after a failure is heard like the others', async () => {
+  let failures = 0
+  const { post, say, deliberationStore, channel } = openOffice({
+    names: THREE,
+    async execute(agentId) {
+      if (agentId === 'carla' && failures++ === 0) throw new Error('No network')
+      await new Promise(() => {})
+    },
+  })
+  say('Team, what should we do about pricing?')
+  await settle()
+  mock.timers.tick(0)
+  await settle()
+  for (const [agentId, text] of Object.entries({ carla: 'I disagree', anna: 'I support it', bruno: 'I agree' }))
+    post(agentId, text)
+  assert.equal(deliberationStore.getActiveDeliberationSession(channel.id)!.status, 'active')
+})
+
 test('a declared position holds whatever the reasons read like', async () => {
   const { post, channelDeliberationEngine, channelBridgeMethods, runs, pass, asked, session } = startDeliberation([
     'Anna',

@@ -424,9 +424,12 @@ export class ChannelDeliberationEngine {
   }
 
   /** Who was paused or taken out meanwhile, or has no model, can't agree, and would keep the others at it for ever. */
-  #findPresent({ id, channelId, consensusState: { participants } }: DeliberationSession): readonly string[] {
+  #findPresent({ id, channelId, consensusState }: DeliberationSession): readonly string[] {
+    const { participants, positions } = consensusState
     const failing = this.#failing.get(id)
-    const present = this.#eligibleAgentIds(channelId, participants).filter((agentId) => !failing?.has(agentId))
+    const present = this.#eligibleAgentIds(channelId, participants).filter(
+      (agentId) => positions[agentId] || !failing?.has(agentId), // what it has said stands
+    )
     return present.length > 1 ? present : participants // nobody decides alone what was to be decided together
   }
 
