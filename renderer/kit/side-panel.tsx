@@ -32,8 +32,9 @@ export function SidePanel(props: SidePanelProps) {
   const { title, detail, picture, actions, onClose, closeLabel, heading, footer, children } = props
   const titleId = useId()
   const panel = useRef<HTMLElement>(null)
+  const isPresent = useIsPresent()
   usePanelFocus(panel)
-  useOpenThing(useIsPresent(), {
+  useOpenThing(isPresent, {
     element: () => panel.current,
     onEscape: onClose,
     // What is being written is not thrown away.
@@ -46,6 +47,7 @@ export function SidePanel(props: SidePanelProps) {
       className="kit-side-panel"
       aria-labelledby={titleId}
       tabIndex={-1}
+      inert={!isPresent}
       {...sidePanel}
       {...stillMark}
     >

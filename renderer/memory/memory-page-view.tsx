@@ -101,12 +101,14 @@ function GraphMap({ width, height }: { width: number; height: number }) {
 
 function SidePanels() {
   const lintOpen = useMemoryPage((state) => state.lintOpen)
-  const hasNode = useMemoryPage((state) => state.selectedNode !== null)
+  const selectedNode = useMemoryPage((state) => state.selectedNode)
+  // Each page begins at its top. One that is made for a missing title stays in the panel where it was asked for.
+  const title = selectedNode?.kind === 'real' ? selectedNode.displayTitle : selectedNode?.title
   return (
     <div className="memory-side-panels">
       <AnimatePresence>
         {lintOpen && <LintPanel key="lint" />}
-        {hasNode && <NodePanel key="node" />}
+        {selectedNode && <NodePanel key={`node ${title}`} selected={selectedNode} />}
       </AnimatePresence>
     </div>
   )

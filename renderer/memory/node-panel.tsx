@@ -19,10 +19,8 @@ const NEW_PAGE_SCOPES: { scope: MemoryScope; label: string }[] = [
 const MAX_SHOWN_TAGS = 40
 
 /** The page that was chosen on the map, or the offer to make one. */
-export function NodePanel() {
-  const selected = useMemoryPage((state) => state.selectedNode)
+export function NodePanel({ selected }: { selected: SelectedNode }) {
   const { closeNode } = useMemoryStore().getState()
-  if (!selected) return null
   const isPage = selected.kind === 'real'
   const title = isPage ? selected.displayTitle || selected.detail.key : selected.title
   return (
