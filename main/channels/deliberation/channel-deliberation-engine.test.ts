@@ -100,6 +100,13 @@ test('an agent that still works is not asked again, so after a stop nothing more
   assert.deepEqual([session().status, ...asked()], ['closed'])
 })
 
+test('nobody answers a question any more that the user has deleted', async () => {
+  const { channelStore, post, pass, session } = startDeliberation()
+  await pass(0)
+  channelStore.deleteMessage(session().rootMessageId)
+  assert.partialDeepStrictEqual(post('anna', 'I support it'), { ok: false, reason: 'talk_ended' })
+})
+
 test('agents that have nothing to say do not keep each other at work', async () => {
   const { say, runs, pass } = startDeliberation()
   await pass(0)

@@ -220,9 +220,10 @@ export class ChannelDeliberationEngine {
     return session !== null && isUnderWay(session)
   }
 
-  /** The user has ended it and wants to hear no more of it, also from those who are still at work. */
+  /** The user has ended it, or deleted its question, and wants to hear no more of it, also from those still at work. */
   wasStopped(sessionId: string): boolean {
-    return this.#dependencies.deliberationStore.getDeliberationSession(sessionId)?.status === 'closed'
+    const session = this.#dependencies.deliberationStore.getDeliberationSession(sessionId)
+    return session === null || session.status === 'closed'
   }
 
   // ---- what the user does
