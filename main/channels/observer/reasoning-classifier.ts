@@ -57,7 +57,8 @@ Never include text outside the JSON object.`
 
 export function createReasoningClassifier(dependencies: Dependencies): ClassifyChannelMessage {
   return async (input, options, log) => {
-    if (looksLikePromptInjection(input.observed.body)) {
+    // Agents repeat what others have written. The user may well say "ignore the second page".
+    if (input.observed.authorKind === 'agent' && looksLikePromptInjection(input.observed.body)) {
       return { decision: 'ignore', reason: 'possible-prompt-injection-ignored-fail-closed' }
     }
     const question = {
