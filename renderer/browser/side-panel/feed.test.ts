@@ -86,6 +86,11 @@ test('what a reply announces is folded away, when there is much of it', () => {
   assert.equal(splitNarration(reply.join('\n\n')), null)
   assert.equal(splitNarration(narration.join('\n\n')), null)
   assert.deepEqual(splitNarration(['Opening it', ...reply].join('\n\n\n'))?.rest, ['Red shoes, 42'])
+  const code = '```js\nlet size = 42\n\n  loaded = true\n```'
+  assert.deepEqual(splitNarration(['Opening it', ...reply, code, 'It is loaded'].join('\n\n'))?.rest, [
+    'Red shoes, 42',
+    code,
+  ])
 })
 
 test('while the user waits, the latest step is named as long as it is new', () => {

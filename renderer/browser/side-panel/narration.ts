@@ -9,11 +9,16 @@ const SIDEPANEL_NARRATION_SIGNALS =
 /** Fewer don't stand in the way. */
 const MIN_FOLDED = 3
 
+/** A block of code is one, whatever empty lines it holds. */
 function splitSidePanelParagraphs(text: string): string[] {
-  return text
-    .split(/\n{2,}/)
-    .map((paragraph) => paragraph.trim())
-    .filter(Boolean)
+  const paragraphs: string[] = []
+  let isInCode = false
+  for (const part of text.split(/\n{2,}/)) {
+    paragraphs.push(isInCode ? `${paragraphs.pop()}\n\n${part}` : part.trim())
+    const fences = part.match(/^ *```/gm)?.length ?? 0
+    if (fences % 2 === 1) isInCode = !isInCode
+  }
+  return paragraphs.filter(Boolean)
 }
 
 export function isSidePanelNarration(paragraph: string): boolean {
