@@ -2,7 +2,7 @@ import { AnimatePresence } from 'motion/react'
 import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { Button, icons } from '../kit/index.ts'
-import { openMemoryPage } from '../stores.ts'
+import { openMemoryPage, useDepartmentStore } from '../stores.ts'
 import { CanvasFailure } from './canvas/canvas-failure.tsx'
 import { GraphCanvas } from './canvas/graph-canvas.tsx'
 import { MapMessage } from './canvas/map-message.tsx'
@@ -17,8 +17,16 @@ import './memory-page-view.css'
 
 const GraphCanvas3D = lazy(async () => ({ default: (await import('./canvas/graph-canvas-3d.tsx')).GraphCanvas3D }))
 
-/** All memories as a map, to be searched, corrected and written into. */
+/**
+ * All memories of an organisation as a map, to be searched, corrected and written into. Another organisation is another visit:
+ * each request is answered from the one that is active, and a text would be saved there.
+ */
 export function MemoryPageView() {
+  const orgId = useDepartmentStore((state) => state.activeOrgId)
+  return <Visit key={orgId} />
+}
+
+function Visit() {
   const [store] = useState<MemoryPageStore>(openMemoryPage)
   useEffect(() => store.getState().open(), [store])
   return (

@@ -51,5 +51,13 @@ test('the keyboard leads from a finding of the lint panel to a page that is writ
   await page.getByText('3 nodes · 2 edges').waitFor()
   await page.getByRole('button', { name: 'Memory', exact: true }).focus()
   await map.press('Enter')
-  await page.getByRole('button', { name: 'Edit', exact: true }).waitFor()
+  await press('Edit')
+
+  // What is written for one organisation must not get into another.
+  await press(/^My Organization/)
+  await press('New organization')
+  await page.keyboard.type('Second')
+  await page.keyboard.press('Enter')
+  await page.getByText('0 nodes · 0 edges').waitFor()
+  assert.equal(await page.getByLabel('Text of the page').count(), 0)
 })
