@@ -1,6 +1,6 @@
 /** Markdown as one line of plain text, for lists. */
 export function stripMd(text: string): string {
-  return withoutPairs(withoutTables(text))
+  return withoutPairs(withoutTables(text.replace(FENCE, '')))
     .replace(/^#{1,6}\s+/gm, '')
     .replace(/^[-*]\s+/gm, '- ')
     .replace(/^>\s?/gm, '')
@@ -10,6 +10,9 @@ export function stripMd(text: string): string {
     .replace(/\s+/g, ' ')
     .trim()
 }
+
+/** The line above a block of code, and the one below it. */
+const FENCE = /^ *```[\w+#-]*\n|\n *```$/gm
 
 /** The cells of a row are listed; the line under the headings says nothing. */
 function withoutTables(text: string): string {
