@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import type { MemoryGraphTable } from '../../../window-bridge/memory.ts'
 import { detectCommunities } from './communities.ts'
 import { filterGraph, findFocus } from './filter-graph.ts'
 import { toForceGraph } from './force-graph.ts'
-import type { GraphNews } from './graph-work.ts'
+import { type GraphNews, GraphWork } from './graph-work.ts'
 import { createNewsReader, packNews } from './news-parcel.ts'
 import { ALL_SCOPES } from './scopes.ts'
 
@@ -110,6 +111,33 @@ test('filters hide nodes, and a search means the neighbours of what it finds too
   assert.equal(meant(' ANN '), '11000')
   assert.equal(meant('ann', 'Atlas'), '11101')
   assert.equal(meant('nobody'), '00000')
+})
+
+test('a node that was dragged is let go, even when the computer was busy at that moment', async () => {
+  let time = 0
+  let passing = 1
+  let places: Float32Array = new Float32Array()
+  let rest = Promise.withResolvers<void>()
+  const hear = (news: GraphNews) => {
+    if (news.news !== 'positions') return
+    places = news.positions
+    if (news.resting) rest.resolve()
+  }
+  const work = new GraphWork(hear, () => (time += passing))
+  const hold = async (place: number[] | null) => {
+    rest = Promise.withResolvers()
+    await work.take({ task: 'hold', node: 0, place })
+    await rest.promise
+  }
+  const table = tableOf(['a', 'b'], [['a', 'b']])
+  await work.take({ task: 'load', packed: gzipSync(JSON.stringify(table)).toString('base64') })
+  await rest.promise
+  passing = 200
+  await hold([900, 900])
+  assert.deepEqual([...places.subarray(0, 2)], [900, 900])
+  passing = 1
+  await hold(null)
+  assert.ok(places[0]! < 500)
 })
 
 test('every name reaches the page as it is, whatever an agent has written', () => {

@@ -60,6 +60,7 @@ export class GraphWork {
   #dimensions: Dimensions = 2
   #timer: ReturnType<typeof setTimeout> | undefined
   #stepMs = 0
+  #heldNode: number | null = null
   #lastTask: Promise<void> = Promise.resolve()
 
   constructor(tell: (news: GraphNews) => void, now: () => number) {
@@ -85,7 +86,9 @@ export class GraphWork {
     if (task.task === 'stage') this.#staged = task.staged
     if (task.task === 'arrange') this.#dimensions = task.dimensions
     if (task.task === 'hold') {
-      if (this.#stepMs > FLUENT_STEP_MS) return
+      // What is held is let go again, also when the steps have become slow meanwhile.
+      if (this.#stepMs > FLUENT_STEP_MS && task.node !== this.#heldNode) return
+      this.#heldNode = task.place && task.node
       this.#layouts.get(this.#dimensions)?.hold(task.node, task.place)
     } else if (task.task !== 'arrange') this.#draw()
     this.#arrange()
