@@ -2,8 +2,12 @@
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
+import { MAX_RESULT_LENGTH } from '../../runtime/run/tools/tool-execution.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+
+/** What is longer is cut off on its way to the model, which would take the beginning of a file for the whole. */
+const MAX_SHOWN_BYTES = MAX_RESULT_LENGTH - 1_000
 
 /** A file of the channel, or one inside a folder that is linked to it. */
 type Target = { fileId: string } | { folderId: string; subPath: string }
@@ -26,7 +30,8 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
       const target = readTarget(params)
       if (typeof target === 'string') return toolRefusal(target)
       const { maxBytes } = params
-      const input = { ...memberOf(params, setting), ...(typeof maxBytes === 'number' && { maxBytes }) }
+      const limit = typeof maxBytes === 'number' && { maxBytes: Math.min(maxBytes, MAX_SHOWN_BYTES) }
+      const input = { ...memberOf(params, setting), ...limit }
       const result = await ('fileId' in target
         ? channelFileBridge.readFile({ ...input, ...target })
         : channelFileBridge.readFolderEntry({ ...input, ...target }))

@@ -206,6 +206,10 @@ test('an agent works with the files of its channels', async (t) => {
     await call('read_channel_file', { channelId, fileId, maxBytes: 3 }),
     '(truncated — file is 6B, returning first 3 chars)\n---\nTul',
   )
+  const long = { channelId, name: 'long.txt', content: 'x'.repeat(100_001) }
+  const longId = /\(id: (.{36})/.exec(await call('attach_channel_file', long))![1]!
+  const read = await call('read_channel_file', { channelId, fileId: longId, maxBytes: 1_000_000 })
+  assert.match(read, /^\(truncated — file is 100001B/)
 
   const linkPath = accounts.getAccountUserDataPath('linked')
   mkdirSync(join(linkPath, 'beds'), { recursive: true })

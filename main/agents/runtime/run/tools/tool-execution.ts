@@ -11,7 +11,7 @@ import type { RunReports } from '../run-reports.ts'
 import { type AgentTool, type AgentToolResult, toolTextResult } from './agent-tool.ts'
 
 /** A whole mailbox would fill the model's window, and that of later runs. */
-const MAX_RESULT_LENGTH = 100_000
+export const MAX_RESULT_LENGTH = 100_000
 /** To scroll on, or to press a key, may take some. */
 const MAX_SAME_CALLS = 5
 const SAME_AGAIN =
