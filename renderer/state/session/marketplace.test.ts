@@ -62,6 +62,22 @@ test('an item shows how its installation went, and a removal that failed says wh
   assert.deepEqual([state(), failure()], ['installed', 'In use'])
 })
 
+test('items that are installed under one name come and go together, or one would be written over the other', async () => {
+  const twin = { ...item('pdf'), id: 'twin' }
+  const { store } = openMarketplace({
+    'tarvio:marketplace-fetch': { plugins: [item('pdf'), twin], error: null },
+    'tarvio:marketplace-installed': [],
+    'tarvio:marketplace-install': { ok: true },
+    'tarvio:marketplace-uninstall': { ok: true },
+  })
+  const { loadMarketplace, installMarketplacePlugin, uninstallMarketplacePlugin } = store.getState()
+  await loadMarketplace()
+  await installMarketplacePlugin(item('pdf'))
+  assert.deepEqual(store.getState().marketplacePluginStates, { pdf: 'installed', twin: 'installed' })
+  await uninstallMarketplacePlugin(twin)
+  assert.deepEqual(store.getState().marketplacePluginStates, { pdf: 'not_installed', twin: 'not_installed' })
+})
+
 test('an item is still being installed when the list is loaded anew', async () => {
   const { store, link } = openMarketplace()
   const { promise, resolve } = Promise.withResolvers<unknown>()

@@ -2,7 +2,7 @@
 import type { MarketplaceItem } from '../../../window-bridge/marketplace.ts'
 import { settle } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import type { MarketplaceActions, MarketplaceState, PluginInstallState, SessionState } from '../session-store-types.ts'
+import type { MarketplaceActions, MarketplaceState, PluginInstallState } from '../session-store-types.ts'
 import type { SessionAccess } from './changes.ts'
 
 export const INITIAL_MARKETPLACE: MarketplaceState = {
@@ -19,11 +19,16 @@ export function createMarketplaceActions(
   tarvio: TarvioBridge,
   skillChanged: (item: MarketplaceItem, isInstalled: boolean) => void,
 ): MarketplaceActions {
-  const setPluginState = ({ id }: MarketplaceItem, pluginState: PluginInstallState, also?: Partial<SessionState>) =>
-    setState((state) => ({
-      marketplacePluginStates: { ...state.marketplacePluginStates, [id]: pluginState },
-      ...also,
-    }))
+  const setPluginState = ({ id }: MarketplaceItem, pluginState: PluginInstallState) =>
+    setState((state) => ({ marketplacePluginStates: { ...state.marketplacePluginStates, [id]: pluginState } }))
+  /** All items of that name share one place: another one would be written over it. */
+  const setInstalled = (item: MarketplaceItem, marketplaceInstalledNames: string[], pluginState: PluginInstallState) =>
+    setState(({ marketplaceCatalog, marketplacePluginStates }) => {
+      const name = item.installName.toLowerCase()
+      const namesakes = marketplaceCatalog.filter(({ installName }) => installName.toLowerCase() === name)
+      const changes = Object.fromEntries([item, ...namesakes].map(({ id }) => [id, pluginState]))
+      return { marketplaceInstalledNames, marketplacePluginStates: { ...marketplacePluginStates, ...changes } }
+    })
   const setFailure = ({ id }: MarketplaceItem, failure: string) =>
     setState(({ marketplaceFailures }) => ({ marketplaceFailures: { ...marketplaceFailures, [id]: failure } }))
   const setLike = (itemId: string, { liked, count }: { liked: boolean; count: number }) =>
@@ -68,9 +73,7 @@ export function createMarketplaceActions(
         setFailure(item, outcome.error)
         return setPluginState(item, 'failed')
       }
-      setPluginState(item, 'installed', {
-        marketplaceInstalledNames: [...getState().marketplaceInstalledNames, installName],
-      })
+      setInstalled(item, [...getState().marketplaceInstalledNames, installName], 'installed')
       skillChanged(item, true)
     },
     async uninstallMarketplacePlugin(item) {
@@ -79,7 +82,7 @@ export function createMarketplaceActions(
       const outcome = answer.ok ? answer.value : answer
       if (!outcome.ok) return setFailure(item, outcome.error)
       const names = getState().marketplaceInstalledNames.filter((name) => name !== item.installName)
-      setPluginState(item, 'not_installed', { marketplaceInstalledNames: names })
+      setInstalled(item, names, 'not_installed')
       skillChanged(item, false)
     },
     async toggleLike(itemId) {
