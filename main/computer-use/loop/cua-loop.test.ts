@@ -99,6 +99,15 @@ test('a model that claims to be done has to do something first', async () => {
   assert.match(textsOf(told[1]), /REJECTED: You have not performed any actions yet\. Do NOT call done\(\)/)
 })
 
+test('the entries of a batch are read as they are meant, like any call', async () => {
+  const actions = [
+    { tool: 'type_text', args: { text: 90210, clear_first: 'true' } },
+    { tool: 'press_key', args: '{"keys":"enter"}' },
+  ]
+  const { done } = await runTask([[['computer_batch', { actions }]]])
+  assert.deepEqual(done.slice(1), ['keyCombo ["cmd","a"]', 'typeTextFast "90210"', 'keyPress "enter"'])
+})
+
 test('what the user stops does not click any more', async () => {
   const user = new AbortController()
   const { result, done } = await runTask([[click], [click, click], [click]], {

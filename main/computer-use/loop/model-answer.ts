@@ -1,6 +1,6 @@
 /** Asks the model for the next step. */
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isRecord } from '../../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -81,8 +81,7 @@ export class CuaModel {
     if (!text && given.length === 0) return null
     const calls = given.map(({ name, args }) => {
       if (!isRecord(args)) this.#dependencies.log(`bad tool args of ${name}`)
-      const parameters = tools.find((tool) => tool.function.name === name)?.function.parameters ?? {}
-      return { id: `call_${++this.#calls}`, name, args: readMeantArguments(isRecord(args) ? args : {}, parameters) }
+      return { id: `call_${++this.#calls}`, name, args: readArguments({ name, args }, tools) }
     })
     const sent = calls.map(({ id, name, args }) => ({
       id,
@@ -92,6 +91,22 @@ export class CuaModel {
     const message = { role: 'assistant' as const, content: text || null, ...(sent.length > 0 && { tool_calls: sent }) }
     return { text, calls, message }
   }
+}
+
+/** The entries of a batch are calls, too. */
+function readArguments({ name, args: given }: GivenCall, tools: CuaToolDefinition[]): Record<string, unknown> {
+  const parameters = tools.find((tool) => tool.function.name === name)?.function.parameters ?? {}
+  const args = readMeantArguments(isRecord(given) ? given : {}, parameters)
+  if (name !== 'computer_batch' || !Array.isArray(args['actions'])) return args
+  const actions = args['actions'].map((action) => {
+    if (!isRecord(action) || !isText(action['tool'])) return action
+    const { tool, args: written } = action
+    return {
+      ...action,
+      args: readArguments({ name: tool, args: isText(written) ? parseToolArguments(written) : written }, tools),
+    }
+  })
+  return { ...args, actions }
 }
 
 function leaveOutPictures(messages: CuaMessage[]) {
