@@ -71,8 +71,8 @@ function createTeamMember(
   path: string,
   warnings: string[],
 ): FoundAgent {
-  const folder = path.replace(/\/$/, '')
-  const manifestPath = readString(entry, 'manifest') ?? `${folder}/${AGENT_MANIFEST}`
+  const folder = toTreePath(path)
+  const manifestPath = toTreePath(readString(entry, 'manifest') ?? `${folder}/${AGENT_MANIFEST}`)
   const manifest = readMemberManifest(tree, manifestPath, warnings)
   const agent = createFoundAgent(`${folder}/${AGENT_MANIFEST}`, 'native-manifest', {
     name: readString(entry, 'name') ?? readString(manifest, 'name') ?? folder.split('/').findLast(Boolean) ?? folder,
@@ -80,6 +80,11 @@ function createTeamMember(
     data: manifest,
   })
   return withSkills(tree, { ...agent, path: folder, folder: topFolderOf(folder) || folder, manifestPath })
+}
+
+/** People also write "./agents/writer/". */
+function toTreePath(path: string): string {
+  return path.replace(/^(\.\/)+/, '').replace(/\/$/, '')
 }
 
 function readMemberManifest(tree: RepoTree, path: string, warnings: string[]): Record<string, unknown> {
