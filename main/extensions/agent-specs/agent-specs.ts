@@ -20,6 +20,7 @@ import { type AgentCreationPlan, planAgentCreation } from '../../agents/manager/
 import { stemFor } from '../../agents/runtime/markdown-files.ts'
 import { Playbook } from '../../agents/runtime/playbook/playbook.ts'
 import type { AgentSopStore } from '../../agents/runtime/sops/agent-sop-store.ts'
+import { toolFilter } from '../../agents/tools/tool-filter.ts'
 import { cutText } from '../../cut-text.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
@@ -32,6 +33,7 @@ import { validateAgentSpec, withoutNulls } from './validate-agent-spec.ts'
 const SPEC_FILE = 'spec.json'
 const MAX_DESCRIPTION_LENGTH = 280
 const MAX_SUMMARY_LENGTH = 200
+const FILE_TOOLS = ['file_read', 'file_write']
 
 export type AgentSpecImportOptions = {
   allowMissingConnectors?: boolean | undefined
@@ -245,11 +247,13 @@ export class AgentSpecs {
   }
 }
 
-/** A list that isn't empty is a filter, and would keep the agent from the services that it is made for. */
-function toolsOf({ tools, requiredConnectors }: AgentSpec, plan: AgentCreationPlan): string[] {
+/** A list that isn't empty is a filter, and would keep the agent from the services and files that it is made for. */
+function toolsOf({ tools, requiredConnectors, permissions }: AgentSpec, plan: AgentCreationPlan): string[] {
   const chosen = tools && tools.length > 0 ? tools : plan.tools
   const needsConnectors = Array.isArray(requiredConnectors) && requiredConnectors.length > 0
-  return needsConnectors ? [...new Set([...chosen, 'connector_api'])] : chosen
+  const isAllowed = toolFilter({ allow: chosen, deny: [] })
+  const lacksFiles = permissions?.canAccessFilesystem === true && !FILE_TOOLS.some(isAllowed)
+  return [...new Set([...chosen, ...(needsConnectors ? ['connector_api'] : []), ...(lacksFiles ? FILE_TOOLS : [])])]
 }
 
 /** An exported agent has its prompt in each field. In those that nobody sees, it would go on when the user has changed it. */

@@ -228,6 +228,17 @@ test('an app that ends during an import leaves nothing of the repository behind'
   assert.deepEqual(readdirSync(place), [])
 })
 
+test('an agent that is made to work with files can, unless its tools say which', async (t) => {
+  const { agentSpecs, office } = await openCompany(t)
+  const toolsOf = async (tools: string[], canAccessFilesystem = true) => {
+    const made = await agentSpecs.importAgentSpec({ ...SPEC, tools, permissions: { canAccessFilesystem } })
+    return office.manager.getAgentConfig(made.ok ? made.agentId : '')?.tools.allow
+  }
+  assert.deepEqual(await toolsOf(['notify_user']), ['notify_user', 'file_read', 'file_write'])
+  assert.deepEqual(await toolsOf(['notify_user'], false), ['notify_user'])
+  assert.deepEqual(await toolsOf(['Read', 'Bash']), ['Read', 'Bash'])
+})
+
 test('the only agent of a team comes with all that its manifest says', async (t) => {
   await serveRepository(t, {
     'tarvio-team.json': JSON.stringify({ agents: [{ path: 'a', name: 'CEO', manifest: 'roles/writer.json' }] }),
@@ -290,7 +301,7 @@ test('a team is found in the way that its repository writes it', async (t) => {
   const teams: [files: Record<string, string>, agents: string[], warnings: string[]][] = [
     [
       {
-        'tarvio-team.json': '{"agents": [{"path": "agents/writer/"}, {}, {"path": "docs/agent"}]}',
+        'tarvio-team.json': '{"agents": [{"path": "./agents/writer/"}, {}, {"path": "docs/agent"}]}',
         'agents/writer/skills/a/SKILL.md': '---\nname: Plot\n---\n',
         'agents/other.md': AGENT('other'),
       },
