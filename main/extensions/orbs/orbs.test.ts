@@ -7,12 +7,14 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { Tensor } from '@huggingface/transformers'
 import sharp from 'sharp'
 import type { AppWindow } from '../../../desktop/desktop-shell.ts'
 import { createOrbManifest } from '../../../window-bridge/orbs-fixture.ts'
 import { OrbGeneration } from './orb-generation.ts'
 import { OrbHost } from './orb-host.ts'
 import { parseGeneratedOrb } from './orb-manifest.ts'
+import { toPlainJson } from './pipeline-output.ts'
 
 const ALL = {
   database: true,
@@ -158,6 +160,14 @@ test('texts are found by meaning, and none is written for another account than i
   signInAs('second')
   await late
   assert.deepEqual(readdirSync(join(folder, '..')), ['first'])
+})
+
+test('the vector that a model answers can be stored and found', async (t) => {
+  const { install, call } = openHost(t)
+  install('notes', ALL)
+  const vector = toPlainJson(new Tensor('float32', [1, 2, 3], [1, 3]))
+  await call('notes', 'vectors.ingest', { records: [{ id: 'a', text: 'A', vector }] })
+  assert.partialDeepStrictEqual(await call('notes', 'vectors.search', { vector }), [{ id: 'a', vector: [1, 2, 3] }])
 })
 
 test('jobs wake their orb, come back after a restart and rest while another account is signed in', async (t) => {

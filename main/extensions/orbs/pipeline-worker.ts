@@ -7,6 +7,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
 import { tellLoaded } from '../../native-thread.ts'
 import type { PipelineReply, PipelineRequest } from './orb-pipelines.ts'
+import { toPlainJson } from './pipeline-output.ts'
 
 tellLoaded()
 trustCertificatesOf(process.env)
@@ -38,10 +39,3 @@ parentPort!.on('message', async ({ id, task, model, input, options, environment 
   }
   parentPort!.postMessage(reply)
 })
-
-function toPlainJson(value: unknown): unknown {
-  if (ArrayBuffer.isView(value)) return Array.from(value as unknown as Iterable<number | bigint>, Number)
-  if (Array.isArray(value)) return value.map(toPlainJson)
-  if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, toPlainJson(field)]))
-}
