@@ -8,7 +8,7 @@ export function actionLabel(action: string, params: unknown): string {
   switch (action) {
     case 'navigate':
     case 'open':
-      return cut(`navigate → ${typeof url === 'string' && url ? hostOf(url) : 'unknown'}`)
+      return cut(`navigate → ${(typeof url === 'string' && hostOf(url)) || 'unknown'}`)
     case 'click':
       return typeof index === 'number' ? `click [${index}]` : 'click'
     case 'type':
