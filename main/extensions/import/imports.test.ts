@@ -20,7 +20,7 @@ import { parseGitHubUrl } from './github-address.ts'
 import { GitHubImports } from './github-imports.ts'
 import type { GitHubToken } from './github-token.ts'
 import { answerImportRequests } from './import-requests.ts'
-import { readOptionalManifest, walkForSkills } from './repository-scan.ts'
+import { readOptionalManifest, walkForSkills, walkForSops } from './repository-scan.ts'
 import { discoverAgentsInRepo } from './team/team-discovery.ts'
 import { createDepartmentResolver } from './team/team-places.ts'
 
@@ -106,6 +106,17 @@ test('a repository can’t lead to a file beside it with a link, nor hold up the
   assert.equal(readOptionalManifest(folder), null)
   writeFileSync(join(folder, 'SKILL.md'), Buffer.alloc(2_000_000))
   assert.deepEqual(await walkForSkills(folder), [])
+})
+
+test('texts of one name that lie in several folders all come, each under a name of its own', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-repository-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  for (const path of ['SOP.md', 'Sales/SOP.md', 'sops/plan.md', 'a/review/SKILL.md', 'b/review/SKILL.md']) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), path)
+  }
+  const names = [...(await walkForSops(folder)), ...(await walkForSkills(folder))].map(({ name }) => name)
+  assert.deepEqual(names, ['sales-sop', 'sop', 'plan', 'a-review', 'b-review'])
 })
 
 const refusals: [spec: unknown, error: string][] = [

@@ -14,7 +14,7 @@ export type RepoSkillFile = { relPath: string; dirName: string; name: string; de
 export type RepoSopFile = { relPath: string; name: string; content: string }
 
 export async function walkForSkills(rootDir: string): Promise<RepoSkillFile[]> {
-  return (await listFiles(rootDir))
+  const skills = (await listFiles(rootDir))
     .filter((path) => basename(path) === 'SKILL.md')
     .flatMap((path) => {
       const content = readText(path)
@@ -25,18 +25,29 @@ export async function walkForSkills(rootDir: string): Promise<RepoSkillFile[]> {
       const description = frontmatter['description']?.trim() || firstMeaningfulLine(body) || '(no description)'
       return { relPath: plainRelative(rootDir, path), dirName, name, description, content }
     })
-    .sort(byPath)
+  return withOwnNames(skills).sort(byPath)
 }
 
 export async function walkForSops(rootDir: string): Promise<RepoSopFile[]> {
-  return (await listFiles(rootDir))
+  const sops = (await listFiles(rootDir))
     .filter((path) => isSopPath(plainRelative(rootDir, path)))
     .flatMap((path) => {
       const content = readText(path)
       const name = basename(path).replace(/\.md$/i, '').toLowerCase()
       return content === null ? [] : { relPath: plainRelative(rootDir, path), name, content }
     })
-    .sort(byPath)
+  return withOwnNames(sops).sort(byPath)
+}
+
+/** The agent keeps one text under each name. Where several folders have a `SOP.md`, the path tells them apart. */
+function withOwnNames<File extends RepoSopFile>(files: File[]): File[] {
+  const texts = new Map<string, Set<string>>()
+  for (const { name, content } of files) texts.set(name, (texts.get(name) ?? new Set()).add(content))
+  return files.map((file) => {
+    if (texts.get(file.name)!.size === 1) return file
+    const path = file.relPath.replace(/(\/SKILL)?\.md$/i, '')
+    return { ...file, name: path.replaceAll('/', '-').toLowerCase() }
+  })
 }
 
 /** null without one that is a JSON object. */
