@@ -21,7 +21,11 @@ export function createComputerTool({ desktopController }: Dependencies) {
         timeoutMs: Number(timeout_seconds) * 1_000 || undefined,
         signal: run.signal,
       })
-      if (!success) return toolErrorResult(errors.join('; ') || 'control_computer failed')
+      if (!success) {
+        if (errors.length === 0) return toolErrorResult('control_computer failed')
+        // What was done by then must not be done again.
+        return toolErrorResult([errors.join('; '), result].filter(Boolean).join('\n\n'))
+      }
       const { content } = toolTextResult(result)
       return { content: [...content, ...(finalScreenshot ? [toPictureContent(finalScreenshot)] : [])] }
     },
