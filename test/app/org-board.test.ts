@@ -67,7 +67,9 @@ test('on a new account the user staffs the organisation chart, and finds it agai
     await lab.getByRole('button', { name: 'Add worker' }).click()
     await choose(name)
   }
-  await drag(page, lab.locator('[data-worker-card]').filter({ hasText: 'Bob' }), lab.locator('.board-empty-seat'))
+  const worker = (name: string) => lab.locator('[data-worker-card]').filter({ hasText: name })
+  await worker('Cyd').dispatchEvent('pointerdown', { isPrimary: true }) // another window gets the release
+  await drag(page, worker('Bob'), lab.locator('.board-empty-seat'))
   await lab.locator('[data-variant="dept"]').getByText('Bob').waitFor()
 
   await lab.getByRole('button', { name: 'Open department actions' }).focus()

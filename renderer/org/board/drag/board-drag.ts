@@ -48,12 +48,17 @@ export function createBoardDrag(departments: DepartmentStore) {
       }
       document.addEventListener(
         'pointermove',
-        ({ clientX: x, clientY: y }) => set({ position: { x, y }, ...marksOf(targetAt({ x, y })) }),
+        ({ clientX: x, clientY: y, isPrimary, buttons }) => {
+          if (!isPrimary) return // a second finger
+          if (buttons === 0) return cancel() // the release went to another window
+          set({ position: { x, y }, ...marksOf(targetAt({ x, y })) })
+        },
         options,
       )
       document.addEventListener(
         'pointerup',
-        ({ clientX: x, clientY: y }) => {
+        ({ clientX: x, clientY: y, isPrimary }) => {
+          if (!isPrimary) return
           const target = targetAt({ x, y })
           release()
           if (!target) return settle()
