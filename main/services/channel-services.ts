@@ -1,5 +1,4 @@
 /** Where the user and the agents talk, and what reaches Tarvio from outside channels. */
-
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { reportRules } from '../agents/report-rules.ts'
