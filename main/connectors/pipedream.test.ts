@@ -94,9 +94,16 @@ for (const { answer, result } of proxied) {
     outside.on('POST worker/pipedream/proxy', answer)
     const request = { url: 'https://api.trello.com/1/boards', method: 'POST', body: '{}' }
     assert.deepEqual(await createPipedream().pipedreamProxyRequest({ appSlug: 'trello', ...request }), result)
-    assert.deepEqual(outside.calls[0]!.body, { externalUserId: 'user/1', accountSlug: 'trello', ...request })
+    const headers = { 'content-type': 'application/json' }
+    assert.deepEqual(outside.calls[0]!.body, { externalUserId: 'user/1', accountSlug: 'trello', ...request, headers })
   })
 }
+
+test('Notion is told which version of its API a request is written for, or it would refuse it', async () => {
+  outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body: '{}' }))
+  await createPipedream().pipedreamProxyRequest({ appSlug: 'notion', url: 'https://api.notion.com/v1/users/me' })
+  assert.partialDeepStrictEqual(outside.calls[0]!.body, { headers: { 'notion-version': '2022-06-28' } })
+})
 
 test('an account that Pipedream no longer knows is not disconnected, and nobody is told', async () => {
   outside.on('DELETE worker/pipedream/accounts/a1', json({}, 404), json({ ok: true }))

@@ -8,6 +8,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
 import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
+import { headersFor } from './connector-providers.ts'
 import { againWhenLimited } from './when-limited.ts'
 
 const PROXY_TIMEOUT_MS = 30_000
@@ -17,8 +18,8 @@ export type PipedreamProxyRequest = {
   appSlug: string
   url: string
   method?: string | undefined
+  /** JSON. */
   body?: string | undefined
-  headers?: Record<string, string> | undefined
 }
 
 /** `status` is the called service's, 0 when there is none. */
@@ -144,11 +145,11 @@ export class Pipedream {
     if (!externalUserId || externalUserId !== getSignedInUserId()) {
       return { ok: false, status: 0, body: 'Nobody is signed in to Tarvio' }
     }
-    const { url, method, body, headers } = request
+    const { url, method, body } = request
     try {
       const answer = await worker.pipedreamRequest('/proxy', {
         method: 'POST',
-        body: { externalUserId, accountSlug: appSlug, url, method, body, headers },
+        body: { externalUserId, accountSlug: appSlug, url, method, body, headers: headersFor(url, body) },
         timeoutMs: PROXY_TIMEOUT_MS,
       })
       if (!isRecord(answer)) return { ok: false, status: 0, body: 'Empty response from worker' }

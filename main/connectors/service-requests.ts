@@ -37,7 +37,7 @@ export function fetchJsonWithConnector(
       appSlug,
       url,
       method: init?.method ?? 'GET',
-      ...(init && { body: JSON.stringify(init.body), headers: { 'content-type': 'application/json' } }),
+      ...(init && { body: JSON.stringify(init.body) }),
     })
     if (!answer.ok) {
       const reason = cutText(answer.body, MAX_ERROR_LENGTH)

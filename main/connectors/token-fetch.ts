@@ -3,7 +3,7 @@ import { outsideAddress } from '../outside-address.ts'
 import { tellingDoubt } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
-import { CONNECTOR_PROVIDERS } from './connector-providers.ts'
+import { CONNECTOR_PROVIDERS, headersFor } from './connector-providers.ts'
 import { againWhenLimited } from './when-limited.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
@@ -38,7 +38,7 @@ export async function fetchWithToken(
     const answer = fetch(outsideAddress(address), {
       ...(method && { method }),
       ...(body && { body }),
-      headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
+      headers: { authorization: `Bearer ${accessToken}`, ...headersFor(address, body) },
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
     return tellingDoubt(answer, connectorName(connectorId), method)
