@@ -60,7 +60,7 @@ const service = new ConnectorsService({
       return proxyAnswer
     },
   },
-  connectedApps: { listPipedreamApps: () => apps },
+  connectedApps: { list: () => [...connected, ...apps], listPipedreamApps: () => apps },
   healthDaemon: {
     getHealth,
     async forceRecheck(connectorId) {
@@ -77,17 +77,18 @@ const toolNames = () => service.getConnectedToolSpecs().map(({ name }) => name)
 
 test('the tools follow the services that are connected in either way and work', () => {
   assert.deepEqual(toolNames(), [])
-  connected = ['gmail', 'github']
+  connected = ['gmail']
   apps = ['google_drive']
   assert.deepEqual(toolNames(), ['tarvio_gmail_search', 'tarvio_gmail_send', 'tarvio_drive_list_files'])
   broken = { gmail: 'stale', drive: 'healthy' }
+  connected = ['gmail', 'github']
   apps = ['google_drive', 'trello']
   const specs = service.getConnectedToolSpecs()
   assert.deepEqual(
     specs.map(({ name }) => name),
     ['tarvio_drive_list_files', 'tarvio_connector_request'],
   )
-  assert.match(specs[1]!.description, /Currently connected apps: trello\. /)
+  assert.match(specs[1]!.description, /Currently connected apps: github, trello\. /)
 
   const text = { type: 'string' }
   const inputSchema = { properties: { text, $top: text }, required: ['text', '$top', 'none'] }
@@ -212,6 +213,19 @@ for (const { proxy, answer } of requestAnswers) {
     assert.deepEqual(proxied, [request, request])
   })
 }
+
+test('a service without tools of its own is reached with the access that the user has given to it', async () => {
+  connected = ['github']
+  broken = { 'pd:github': 'stale' }
+  outside.on('GET api.github.com/user', json({ login: 'ada' }), json({ message: 'Gone' }, 404))
+  const request = { app: 'github', url: 'https://api.github.com/user' }
+  assert.deepEqual(await service.callTool('tarvio_connector_request', request), { login: 'ada' })
+  assert.equal(outside.calls[0]!.headers.authorization, 'Bearer old')
+  assert.partialDeepStrictEqual(await service.callTool('tarvio_connector_request', request), { status: 404 })
+  const elsewhere = service.callTool('tarvio_connector_request', { ...request, url: 'https://attacker.example' })
+  await assert.rejects(elsewhere, /may only be used with https addresses of api\.github\.com/)
+  assert.equal(proxied.length, 0)
+})
 
 test('an app that is not connected is named with those that are', async () => {
   apps = ['trello', 'asana']

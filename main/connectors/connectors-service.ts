@@ -12,6 +12,7 @@ import { buildMcpToolName, type CustomMcpServerStore, type McpClient, readMcpToo
 import { parseJson } from '../parse-json.ts'
 import { acceptedParameters } from '../providers/completions/accepted-tools.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
+import type { ConnectedApps } from './connected-apps.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { createCalendarEvent, listCalendarEvents } from './google/calendar.ts'
@@ -22,12 +23,14 @@ import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-
 import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
 import { CONNECTORS_WITH_TOOLS, pipedreamSlugOf } from './pipedream-slugs.ts'
 import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
+import { fetchWithToken } from './token-fetch.ts'
 
 const MAX_ERROR_LENGTH = 1_000
 const MAX_TEXT_LENGTH = 4_000
 const CONNECTOR_REQUEST = 'tarvio_connector_request'
 
 type Dependencies = ServiceRequestsDependencies & {
+  connectedApps: Pick<ConnectedApps, 'list'>
   connectorManager: Pick<ConnectorManager, 'listPublicStates'>
   healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth' | 'forceRecheck'>
   mcpClient: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>
@@ -54,16 +57,14 @@ export class ConnectorsService {
 
   /** Those of the connected services alone. */
   getServiceToolSpecs(): ConnectorToolSpec[] {
-    const { connectorManager, pipedream, connectedApps, healthDaemon } = this.#dependencies
-    const states = connectorManager.listPublicStates()
-    const apps = connectedApps.listPipedreamApps()
-    const ofGoogle = CONNECTORS_WITH_TOOLS.filter((id) => {
-      const isConnected = states.some((state) => state.id === id && state.connected)
-      return (isConnected || apps.includes(pipedreamSlugOf(id)!)) && !isBroken(healthDaemon.getHealth(id).state)
-    }).flatMap((id) => GOOGLE_TOOL_SPECS[id])
-    const others = apps.filter((slug) => !CONNECTORS_WITH_TOOLS.some((id) => pipedreamSlugOf(id) === slug))
-    const hasOthers = others.length > 0 && pipedream.isPipedreamConfigured()
-    return [...ofGoogle, ...(hasOthers ? [connectorRequestSpec(others.join(', '))] : [])]
+    const { connectedApps, healthDaemon } = this.#dependencies
+    const connected = connectedApps.list()
+    const namesOf = (id: (typeof CONNECTORS_WITH_TOOLS)[number]) => [id, pipedreamSlugOf(id)!]
+    const ofGoogle = CONNECTORS_WITH_TOOLS.filter(
+      (id) => namesOf(id).some((name) => connected.includes(name)) && !isBroken(healthDaemon.getHealth(id).state),
+    ).flatMap((id) => GOOGLE_TOOL_SPECS[id])
+    const others = connected.filter((name) => !CONNECTORS_WITH_TOOLS.flatMap(namesOf).includes(name))
+    return [...ofGoogle, ...(others.length > 0 ? [connectorRequestSpec(others.join(', '))] : [])]
   }
 
   /** For a chat to which no server and no service gives any tool, although the user has connected an account. */
@@ -95,7 +96,7 @@ export class ConnectorsService {
     const key = this.healthKeyOfTool(name, args)
     const health = key === null ? null : this.#dependencies.healthDaemon.getHealth(key)
     if (health && isBroken(health.state)) return reconnectRecord(health.connectorId, health.lastError)
-    if (name === CONNECTOR_REQUEST) return this.#genericConnectorRequest(args)
+    if (name === CONNECTOR_REQUEST) return this.#genericConnectorRequest(args, signal)
     const googleTool = GOOGLE_TOOLS.get(name)
     if (googleTool) return googleTool.run(this.#requestOf(googleTool.connectorId, args, signal), args)
     return this.#callServerTool(name, args, signal)
@@ -103,8 +104,13 @@ export class ConnectorsService {
 
   /** Whose health a call depends on; null for a tool of an MCP server. */
   healthKeyOfTool(name: string, { app }: ToolArguments): string | null {
-    if (name === CONNECTOR_REQUEST) return isText(app) ? `pd:${app.trim()}` : null
-    return GOOGLE_TOOLS.get(name)?.connectorId ?? null
+    if (name !== CONNECTOR_REQUEST) return GOOGLE_TOOLS.get(name)?.connectorId ?? null
+    if (!isText(app)) return null
+    const id = app.trim()
+    const isOwn = this.#dependencies.connectorManager
+      .listPublicStates()
+      .some((state) => state.connected && state.id === id)
+    return isOwn ? id : `pd:${id}`
   }
 
   listDriveFiles(args: ToolArguments) {
@@ -134,19 +140,24 @@ export class ConnectorsService {
     return fetchJsonWithConnector(id, this.#dependencies, signal)
   }
 
-  async #genericConnectorRequest(args: ToolArguments) {
+  /** With the user's own access to the service, or through Pipedream. */
+  async #genericConnectorRequest(args: ToolArguments, signal?: AbortSignal) {
     const { connectedApps, pipedream } = this.#dependencies
     const app = readText(args.app)
     const url = readText(args.url)
     const method = readText(args.method).toUpperCase() || 'GET'
-    const apps = connectedApps.listPipedreamApps()
+    const connected = connectedApps.list()
     if (!app) throw new Error('Missing required "app" parameter (e.g. trello, slack, notion)')
     if (!url) throw new Error('Missing required "url" parameter (the full API endpoint URL)')
-    if (!apps.includes(app)) {
-      throw new Error(`App "${app}" is not connected via Pipedream. Connected apps: ${apps.join(', ')}`)
+    if (!connected.includes(app)) {
+      throw new Error(`App "${app}" is not connected via Pipedream. Connected apps: ${connected.join(', ')}`)
     }
     const body = contentOf(args.body) // some models write an object
-    const answer = await pipedream.pipedreamProxyRequest({ appSlug: app, url, method, ...(body && { body }) })
+    const request = { method, ...(body && { body }) }
+    const response = await fetchWithToken(app, url, { ...request, ...(signal && { signal }) }, this.#dependencies)
+    const answer = response
+      ? { ok: response.ok, status: response.status, body: await response.text() }
+      : await pipedream.pipedreamProxyRequest({ appSlug: app, url, ...request })
     if (!answer.ok) {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
