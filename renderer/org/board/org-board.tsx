@@ -18,11 +18,11 @@ import './org-board.css'
 /** The page on which the user sees and arranges the whole organisation. */
 export function OrgBoard() {
   const data = useOrgBoardData()
-  const loading = useDepartmentStore((state) => state.loading)
-  if (data.ready && data.owner) return <Board data={data} />
+  const isComing = useDepartmentStore(({ loading, divisions }) => loading && divisions.length === 0)
+  if (data.ready && data.owner && !isComing) return <Board key={data.owner.scopeId} data={data} />
   return (
     <div className="board-nothing">
-      {loading ? (
+      {isComing ? (
         <Loading text="Loading org board..." />
       ) : (
         <EmptyState icon={icons.network} title="No active org" hint="Create or select an org to see the board." />
