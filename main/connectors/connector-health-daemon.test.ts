@@ -33,7 +33,7 @@ beforeEach(() => {
       listStates: () => [
         { id: 'gmail', connected: true, tokenExpiresAt: null, refreshToken: null, ...gmail } as ConnectorState,
       ],
-      ensureFreshAccessToken: async (id) => (id === 'gmail' ? token : null),
+      ensureFreshAccessToken: async (id) => (id.startsWith('pd:') ? null : token),
     },
     pipedream: {
       checkPipedreamConfigured: async () => isConfigured,
@@ -87,6 +87,12 @@ for (const { found, key = 'gmail', answer = status(200), state, setUp } of probe
     assert.equal(outside.calls.length, asked)
   })
 }
+
+test("Slack's word that an access is revoked counts, although its status is 200", async () => {
+  outside.on('GET slack.com/api/auth.test', json({ ok: false, error: 'token_revoked' }), json({ ok: true }))
+  assert.equal((await daemon.forceRecheck('slack')).state, 'dead')
+  assert.equal((await daemon.forceRecheck('slack')).state, 'healthy')
+})
 
 test('one slow answer hides a service for a minute, and the next use or poll asks again', async () => {
   for (const askAgain of [() => daemon.probeOnFirstUse('gmail'), () => daemon.poll()]) {

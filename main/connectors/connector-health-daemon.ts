@@ -6,8 +6,10 @@ import type { ConnectorState, PipedreamAccount } from '../../window-bridge/conne
 import { errorMessage } from '../../window-bridge/result.ts'
 import { outsideAddress } from '../outside-address.ts'
 import type { ConnectorManager } from './connector-manager.ts'
+import { headersFor } from './connector-providers.ts'
 import type { Pipedream } from './pipedream.ts'
 import { healthKeyOf, pipedreamSlugOf } from './pipedream-slugs.ts'
+import { withTrueStatus } from './slack-refusal.ts'
 import { isLimited } from './when-limited.ts'
 
 const FIRST_POLL_DELAY_MS = 10_000
@@ -194,15 +196,16 @@ export class ConnectorHealthDaemon {
   /** null where there is nothing to ask. */
   async #askService(key: string): Promise<Finding | null> {
     const { connectorManager, pipedream, fetch, log } = this.#dependencies
-    const url = CONNECTOR_PROBE_URLS.get(key)
+    const url = CONNECTOR_PROBE_URLS.get(key) ?? CONNECTOR_PROBE_URLS.get(`pd:${key}`)
     if (!url) return null
     log(`probing ${key} → ${url}`)
     const token = await connectorManager.ensureFreshAccessToken(key)
     if (token) {
-      const response = await fetch(outsideAddress(url), {
-        headers: { authorization: `Bearer ${token}` },
+      const answer = await fetch(outsideAddress(url), {
+        headers: { authorization: `Bearer ${token}`, ...headersFor(url) },
         signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
       })
+      const response = await withTrueStatus(url, answer)
       const { ok, status } = response
       // Who has asked too often is known to the service.
       if (ok || (await isLimited(response))) return { state: 'healthy' }

@@ -43,7 +43,7 @@ export const CONNECTOR_PROVIDERS: Readonly<Record<ConnectorProvider, ProviderAdd
 }
 
 /** Notion answers only requests that name the version of its API for which they are written. */
-export function headersFor(url: string, body: string | undefined): Record<string, string> {
+export function headersFor(url: string, body?: string): Record<string, string> {
   const isNotions = URL.parse(url)?.hostname === 'api.notion.com'
   return { ...(body && { 'content-type': 'application/json' }), ...(isNotions && { 'notion-version': '2022-06-28' }) }
 }

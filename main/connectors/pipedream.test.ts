@@ -99,6 +99,13 @@ for (const { answer, result } of proxied) {
   })
 }
 
+test('Slack refuses an access with status 200, which is no success', async () => {
+  const body = '{"ok":false,"error":"token_revoked"}'
+  outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body }))
+  const answer = await createPipedream().pipedreamProxyRequest({ appSlug: 'slack', url: 'https://slack.com/api/x' })
+  assert.deepEqual(answer, { ok: false, status: 401, body })
+})
+
 test('Notion is told which version of its API a request is written for, or it would refuse it', async () => {
   outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body: '{}' }))
   await createPipedream().pipedreamProxyRequest({ appSlug: 'notion', url: 'https://api.notion.com/v1/users/me' })

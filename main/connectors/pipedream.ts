@@ -9,6 +9,7 @@ import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes
 import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
 import { headersFor } from './connector-providers.ts'
+import { isSlackRefusal } from './slack-refusal.ts'
 import { againWhenLimited } from './when-limited.ts'
 
 const PROXY_TIMEOUT_MS = 30_000
@@ -153,11 +154,9 @@ export class Pipedream {
         timeoutMs: PROXY_TIMEOUT_MS,
       })
       if (!isRecord(answer)) return { ok: false, status: 0, body: 'Empty response from worker' }
-      return {
-        ok: Boolean(answer.ok),
-        status: isNumber(answer.status) ? answer.status : 0,
-        body: isText(answer.body) ? answer.body : '',
-      }
+      const text = isText(answer.body) ? answer.body : ''
+      if (isSlackRefusal(url, text)) return { ok: false, status: 401, body: text }
+      return { ok: Boolean(answer.ok), status: isNumber(answer.status) ? answer.status : 0, body: text }
     } catch (error) {
       const isUnanswered = error instanceof PipedreamWorkerError && error.status === 0
       const hasDoubt = isUnanswered && mayBeDone(error.cause, method)

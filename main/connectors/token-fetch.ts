@@ -4,6 +4,7 @@ import { tellingDoubt } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { CONNECTOR_PROVIDERS, headersFor } from './connector-providers.ts'
+import { withTrueStatus } from './slack-refusal.ts'
 import { againWhenLimited } from './when-limited.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
@@ -40,7 +41,7 @@ export async function fetchWithToken(
       ...(body && { body }),
       headers: { authorization: `Bearer ${accessToken}`, ...headersFor(address, body) },
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-    })
+    }).then((response) => withTrueStatus(address, response))
     return tellingDoubt(answer, connectorName(connectorId), method)
   }
   const send = (accessToken: string) => againWhenLimited(() => sendOnce(accessToken), signal)
