@@ -61,29 +61,29 @@ export class MarketplaceInstalls {
     const fault = findFault(pluginName, repo, sourcePath, repoUrl)
     return fault
       ? Promise.resolve({ ok: false, error: fault })
-      : this.#inTurn('installPlugin', () => this.#install(request))
+      : this.#inTurn('installPlugin', (accountFolder) => this.#install(request, accountFolder))
   }
 
   uninstallPlugin(pluginName: string): Promise<Result> {
     const fault = findFault(pluginName)
     return fault
       ? Promise.resolve({ ok: false, error: fault })
-      : this.#inTurn('uninstallPlugin', () => this.#remove(pluginName))
+      : this.#inTurn('uninstallPlugin', (accountFolder) => this.#remove(pluginName, accountFolder))
   }
 
   // ---- installing
 
-  async #install(request: PluginInstallRequest): Promise<Result> {
-    const { accounts, now } = this.#dependencies
+  async #install(request: PluginInstallRequest, accountFolder: string): Promise<Result> {
+    const { now } = this.#dependencies
     const { repo, pluginName: name, marketplace, installType, sourcePath = '', installCommand = '' } = request
     const repoUrl = request.repoUrl || gitHubAddress(repo)
     const common = { name, repo, repoUrl, marketplace, installType, installedAt: now() }
     if (installType === 'mcp-server') {
-      const path = accounts.getAccountTarvioPath('skills', name, 'config.json')
+      const path = join(accountFolder, 'skills', name, 'config.json')
       return this.#writeManifest(path, { ...common, installCommand })
     }
     if (installType === 'slash-command') {
-      const path = accounts.getAccountTarvioPath('commands', name, 'manifest.json')
+      const path = join(accountFolder, 'commands', name, 'manifest.json')
       return this.#writeManifest(path, { ...common, sourcePath })
     }
     return request.isSkillMd === false ? this.#installClaudePlugin(request) : this.#installSkill(request)
@@ -177,8 +177,8 @@ export class MarketplaceInstalls {
   // ---- removing
 
   /** All folders at one go: skills that are copied among the CLIs would come back from a copy. */
-  async #remove(pluginName: string): Promise<Result> {
-    const { accounts, homeFolder, now, log } = this.#dependencies
+  async #remove(pluginName: string, accountFolder: string): Promise<Result> {
+    const { homeFolder, now, log } = this.#dependencies
     for (const key of this.#listPlugins().filter((key) => key.split('@')[0] === pluginName)) {
       const removed = await this.#runClaude('uninstall', key)
       if (!removed.ok) return { ok: false, error: removed.error }
@@ -186,7 +186,7 @@ export class MarketplaceInstalls {
     const { codex, gemini } = locateCliDirs(homeFolder)
     const skill = join(this.#skillsFolder, pluginName)
     if (lstatSync(skill, { throwIfNoEntry: false })?.isDirectory() && hasOwnWork(skill)) {
-      const kept = accounts.getAccountTarvioPath('removed-skills', `${pluginName}-${now()}`)
+      const kept = join(accountFolder, 'removed-skills', `${pluginName}-${now()}`)
       cpSync(skill, kept, { recursive: true, verbatimSymlinks: true })
       log(`uninstallPlugin: kept a copy in ${kept}`)
     }
@@ -197,11 +197,7 @@ export class MarketplaceInstalls {
       .filter(
         (copy) => readSkillVersionMarker(copy)?.isOurs || (instructions && readInstructions(copy) === instructions),
       )
-    const own = [
-      skill,
-      accounts.getAccountTarvioPath('skills', pluginName),
-      accounts.getAccountTarvioPath('commands', pluginName),
-    ]
+    const own = [skill, join(accountFolder, 'skills', pluginName), join(accountFolder, 'commands', pluginName)]
     for (const path of [...copies, ...own]) {
       try {
         rmSync(path, { recursive: true, force: true })
@@ -234,12 +230,18 @@ export class MarketplaceInstalls {
     )
   }
 
-  /** One after the other, so that nothing is removed that is just being installed. */
-  #inTurn(name: string, work: () => Promise<Result>): Promise<Result> {
-    const turn = this.#allBefore.then(work).catch((error) => {
-      this.#dependencies.log(`${name} error: ${errorMessage(error)}`)
-      return { ok: false as const, error: errorMessage(error) }
-    })
+  /**
+   * One after the other, so that nothing is removed that is just being installed. What waits is done for the user who asked
+   * for it, also when another one has signed in meanwhile.
+   */
+  #inTurn(name: string, work: (accountFolder: string) => Promise<Result>): Promise<Result> {
+    const accountFolder = this.#dependencies.accounts.getAccountTarvioPath()
+    const turn = this.#allBefore
+      .then(() => work(accountFolder))
+      .catch((error) => {
+        this.#dependencies.log(`${name} error: ${errorMessage(error)}`)
+        return { ok: false as const, error: errorMessage(error) }
+      })
     this.#allBefore = turn
     return turn
   }

@@ -231,6 +231,15 @@ test('what would reach beyond its own folder is refused, and nothing is touched'
   assert.deepEqual(readdirSync(join(home, '.claude/skills')), ['mine'])
 })
 
+test('what waits for its turn is installed for the user who asked for it', async (t) => {
+  const { home, installs, accounts } = await openMarketplace(t)
+  const request = { repo: 'a/b', pluginName: 'tool', marketplace: 'GitHub', installType: 'mcp-server' as const }
+  const installing = installs.installPlugin(request)
+  accounts.getAccountTarvioPath = (...path) => join(home, 'next account', ...path)
+  assert.deepEqual(await installing, { ok: true })
+  assert.deepEqual(readdirSync(join(home, 'account/skills')), ['tool'])
+})
+
 test('likes belong to an account, and take the count of the likes service', async (t) => {
   const { outside, accounts, device, write } = await openMarketplace(t)
   const known = { liked: true, count: 3, updatedAt: 1 }
