@@ -1,5 +1,6 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber } from '../../../window-bridge/shapes.ts'
+import { toLocalDay } from '../../local-day.ts'
 import { classroomDue, readRange } from './classroom-dates.ts'
 import {
   readCount,
@@ -15,6 +16,8 @@ const COURSES = 'https://classroom.googleapis.com/v1/courses'
 const MAX_ASSIGNMENTS_PER_COURSE = 5
 /** A service that always names another page must not be asked for ever. */
 const MAX_PAGES = 100
+const MORE_WORK =
+  'These are not all assignments of the range. For the others, ask again from the day of the last one on, or raise maxResults.'
 
 type Course = { id: string; name: string; section?: string }
 
@@ -24,8 +27,12 @@ export async function listClassroomCourses(request: ServiceRequest, { maxResults
   return {
     courses: await Promise.all(
       courses.map(async (course) => {
-        const work = await fetchCourseWork(request, course).catch(() => [])
-        return { ...course, assignments: work.slice(0, MAX_ASSIGNMENTS_PER_COURSE).map(summarizeAssignment) }
+        try {
+          const work = selectNextWork(await fetchCourseWork(request, course))
+          return { ...course, assignments: work.slice(0, MAX_ASSIGNMENTS_PER_COURSE).map(summarizeAssignment) }
+        } catch (error) {
+          return { ...course, assignments: [], error: errorMessage(error) }
+        }
       }),
     ),
   }
@@ -36,7 +43,12 @@ export async function listClassroomCoursework(request: ServiceRequest, args: Too
   const courseName = readText(args.courseName).toLowerCase()
   const count = readCount(args.maxResults, { usual: 50, min: 1, max: 100 })
 
-  const courses = (await fetchCourses(request)).filter(({ name }) => name.toLowerCase().includes(courseName))
+  const allCourses = await fetchCourses(request)
+  const courses = allCourses.filter(({ name }) => name.toLowerCase().includes(courseName))
+  const noWork =
+    courses.length > 0 || !courseName
+      ? `No Google Classroom assignments found between ${startDate} and ${endDate}.`
+      : `No course has "${courseName}" in its name. There are: ${allCourses.map(({ name }) => name).join(', ')}`
   const skippedCourses: { courseId: string; courseName: string; error: string }[] = []
   const work = await Promise.all(
     courses.map(async (course) => {
@@ -48,21 +60,19 @@ export async function listClassroomCoursework(request: ServiceRequest, args: Too
       }
     }),
   )
-  const assignments = work
+  const found = work
     .flat()
     .filter(({ dueDate }) =>
       dueDate ? startDate <= dueDate && dueDate <= endDate : Boolean(args.includeWithoutDueDate),
     )
     .sort(compareAssignments)
-    .slice(0, count)
   return {
+    ...(found.length > count && { message: MORE_WORK }),
     range: { startDate, endDate },
     coursesQueried: courses.map(({ id, name }) => ({ id, name })),
     skippedCourses,
-    assignments,
-    ...(assignments.length === 0 && {
-      message: `No Google Classroom assignments found between ${startDate} and ${endDate}.`,
-    }),
+    assignments: found.slice(0, count),
+    ...(found.length === 0 && { message: noWork }),
   }
 }
 
@@ -93,6 +103,13 @@ async function fetchPages(request: ServiceRequest, address: string, list: string
     if (!pageToken) break
   }
   return entries
+}
+
+/** Google begins with the oldest, which was due months ago. What has no day follows. */
+function selectNextWork(work: Record<string, unknown>[]) {
+  const today = toLocalDay(new Date())
+  const dayOf = (item: Record<string, unknown>) => classroomDue(item).dueDate ?? 'later'
+  return work.filter((item) => dayOf(item) >= today).sort((one, other) => dayOf(one).localeCompare(dayOf(other)))
 }
 
 function summarizeAssignment(item: Record<string, unknown>) {

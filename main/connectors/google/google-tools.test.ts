@@ -259,10 +259,25 @@ test('school work is listed for the day on which it is due here', async () => {
 
 test('courses are listed with their next work, also where one cannot be read', async () => {
   const courses = { courses: Array.from({ length: 30 }, (_, index) => ({ id: `c${index}`, name: 'x' })) }
-  const { request } = google({ courses, courseWork: new Error('403') })
-  const list = await listClassroomCourses(request, { maxResults: 100 })
-  assert.equal(list.courses.length, 25)
-  assert.deepEqual(list.courses[0]!.assignments, [])
+  const due = (year: number) => ({ title: `${year}`, dueDate: { ...monday, year } })
+  const courseWork = { courseWork: [{ title: 'some day' }, ...[2020, 2021, 2022, 2023, 2024, 2125, 2126].map(due)] }
+  const { courses: listed } = await listClassroomCourses(google({ courses, courseWork }).request, { maxResults: 100 })
+  assert.equal(listed.length, 25)
+  assert.deepEqual(
+    listed[0]!.assignments.map(({ title }) => title),
+    ['2125', '2126', 'some day'],
+  )
+  const unread = await listClassroomCourses(google({ courses, courseWork: new Error('403') }).request, {})
+  assert.partialDeepStrictEqual(unread.courses[0], { assignments: [], error: '403' })
+})
+
+test('a model is told that there is more school work, and which courses there are', async () => {
+  const courseWork = { courseWork: [{ title: 'one' }, { title: 'two' }] }
+  const { request } = google({ courses: { courses: [{ id: 'c1', name: 'Mathematics 9b' }] }, courseWork })
+  const some = await listClassroomCoursework(request, { includeWithoutDueDate: true, maxResults: 1 })
+  assert.match(some.message!, /not all assignments/)
+  const none = await listClassroomCoursework(request, { courseName: 'Maths' })
+  assert.equal(none.message, 'No course has "maths" in its name. There are: Mathematics 9b')
 })
 
 test('a list that always names the next page ends', async () => {
