@@ -148,6 +148,7 @@ test('whatever a tool answers becomes a text for the model and pictures for both
       [],
       [],
     ],
+    [Array.from({ length: 90 }, (_, id) => ({ id, body: 'x'.repeat(4_000) })), /"id":50,.*\[truncated, /, [], []],
     [{ text: 'x'.repeat(25_000) }, /^.{10000}\.\.\.\[truncated, original 25011 chars\]$/, [], []],
     [new Error('fetch failed'), '{"error":"No internet connection. Check your network."}', [], []],
   ]

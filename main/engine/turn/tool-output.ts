@@ -3,7 +3,7 @@ import type { ToolAttachment } from '../../../window-bridge/chat.ts'
 import { isRecord, isText, oneOf, orAbsent, recordOf } from '../../../window-bridge/shapes.ts'
 import { markCut } from '../../cut-text.ts'
 
-const SHORTER_TEXTS = [4_000, 2_000, 1_000, 500, 300]
+const SHORTER_TEXTS = [4_000, 2_000, 1_000, 500, 300, 150]
 
 const isAttachment = recordOf<ToolAttachment>({
   type: oneOf('image', 'audio', 'video'),
@@ -59,11 +59,12 @@ export function toFittingJson(output: unknown, room: number): string {
   const whole = JSON.stringify(output) ?? 'null'
   if (whole.length <= room) return whole
   const data: unknown = JSON.parse(whole)
+  let shorter = whole
   for (const length of SHORTER_TEXTS) {
-    const shorter = JSON.stringify(shortenInLists(data, length))
-    if (shorter.length <= room) return shorter
+    shorter = JSON.stringify(shortenInLists(data, length))
+    if (shorter.length <= room) break
   }
-  return whole
+  return shorter
 }
 
 function shortenInLists(value: unknown, length: number, isInList = false): unknown {
