@@ -16,7 +16,7 @@ import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
-import { readAnswerStart } from '../files/file-tools.ts'
+import { readAnswerStart, requireText } from '../files/file-tools.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_ANSWER_LENGTH = 5_120
@@ -44,7 +44,7 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const apps = connectedApps.listPipedreamApps()
     const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
     const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
-    const text = isGmailAddress(request.url) ? withReadableMails(body) : body
+    const text = isGmailAddress(request.url) ? withReadableMails(body) : requireText(body)
     return { ok, status, body: text + adviceFor(status) }
   }
 

@@ -217,6 +217,7 @@ test('a page is read from its start, whatever its status, and never to an end th
       return void more()
     }
     if (request.url === '/old') return void response.end('Müller', 'latin1')
+    if (request.url === '/picture') return void response.end(Buffer.from('iVBORw0KGgoAAAANSUhEUg', 'base64'))
     if (request.url === '/lost') return void request.socket.destroy()
     response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
   }).listen(0, '127.0.0.1')
@@ -229,6 +230,7 @@ test('a page is read from its start, whatever its status, and never to an end th
     [{ url }, /^GET undefined$/],
     [{ url, method: 'POST', body: '{}' }, /^POST application\/json$/],
     [{ url: `${url}/old` }, /^Müller$/],
+    [{ url: `${url}/picture` }, /^Error: .* without plain text/],
     [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
     [{ url: 'nowhere', method: 'POST' }, /^Error: .*URL/],

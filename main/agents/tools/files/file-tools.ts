@@ -157,7 +157,13 @@ export async function readFileStart(path: string, length: number, { run }: ToolS
 export async function readAnswerStart({ body, headers, ok, status }: Response, length: number): Promise<string> {
   const text = await readStart(decode(body ?? [], headers.get('content-type') ?? ''), length)
   if (!ok && !text.trim()) throw new Error(`HTTP ${status}`) // many services answer nothing, too, when all went well
-  return text
+  return requireText(text)
+}
+
+/** A picture or a PDF file, read as text, is rubbish that costs as much as a book. */
+export function requireText(answer: string): string {
+  if (answer.includes('\0')) throw new Error('The answer is a file without plain text, which this tool cannot read.')
+  return answer
 }
 
 async function* decode(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>, type: string) {
