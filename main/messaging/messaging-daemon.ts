@@ -27,6 +27,7 @@ const READY_CHECK_MS = 200
 const STOP_TIMEOUT_MS = 1_500
 const LISTENER_END_MS = 500
 const COMMAND_TIMEOUT_MS = 5_000
+const NOT_STARTED = `The background service could not be started. Another program may be using its port, ${DAEMON_PORT}.`
 
 /** `unauthorized` and `incompatible`: something else answers there, such as the daemon of another account. */
 type Probe = 'ready' | 'unauthorized' | 'incompatible' | 'dead'
@@ -189,10 +190,10 @@ export class MessagingDaemon {
       if ((await this.#probe()) === 'ready') return { ok: true }
       const obstacle = this.#findObstacle()
       if (obstacle) return refuse(obstacle)
-      if (!this.#dependencies.app.packaged && !this.#child) return refuse('the messaging daemon ended at its start')
+      if (!this.#dependencies.app.packaged && !this.#child) return refuse(NOT_STARTED)
       await wait(READY_CHECK_MS)
     }
-    return refuse('the messaging daemon does not answer')
+    return refuse(NOT_STARTED)
   }
 
   async #probe(): Promise<Probe> {

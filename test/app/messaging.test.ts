@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { createCredStore, credentialFiles } from '../../main/messaging/credential-store.ts'
-import { DAEMON_ADDRESS } from '../../main/messaging/daemon-contract.ts'
+import { DAEMON_ADDRESS, DAEMON_PORT } from '../../main/messaging/daemon-contract.ts'
 import { AccountSession } from '../../main/messaging-daemon/account-session.ts'
 import { WhatsAppConnector } from '../../main/messaging-daemon/whatsapp.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -30,8 +31,12 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   launch()
   const page = await openConnections(t)
   outside.on(MODEL, chat(['Red tulips.']))
+  const otherProgram = createServer((_request, response) => response.end()).listen(DAEMON_PORT, '127.0.0.1')
   await page.getByRole('button', { name: 'Connect', exact: true }).first().click()
   await page.getByLabel('Bot token', { exact: true }).fill(' 123:abc ')
+  await page.getByRole('dialog').getByRole('button', { name: 'Connect' }).click()
+  await page.getByText('could not be started').waitFor()
+  otherProgram.close().closeAllConnections()
   await page.getByRole('dialog').getByRole('button', { name: 'Connect' }).click()
   await page.getByText('Bot online (Garden bot)').waitFor()
 
@@ -65,7 +70,7 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   const before = outside.calls.length
   telegram.write('Ada', 'A story')
   while (!outside.calls.slice(before).some(({ route }) => route === MODEL)) await page.waitForTimeout(50)
-  const pid = /dev daemon child spawned pid=(\d+)/.exec(device.log)![1]
+  const pid = /.*dev daemon child spawned pid=(\d+)/s.exec(device.log)![1]
   process.kill(Number(pid), 'SIGKILL')
   assert.match((await telegram.received(ada, 5))[4]!, /interrupted.*send your message again/)
 

@@ -13,7 +13,7 @@ export function accountsOf(status: DaemonStatus | null): DaemonAccountState[] {
   return status?.daemon === 'ok' ? status.accounts : []
 }
 
-/** The first step of every setup. Answers what the running daemon says; null when it does not run even now. */
+/** The first step of every setup. Answers what the running daemon says, and throws why it can't be started. */
 export async function startDaemon(): Promise<DaemonStatus | null> {
   const isRunning = (status: DaemonStatus | null) => (status?.daemon === 'ok' ? status : null)
   const read = async () => {
@@ -22,6 +22,7 @@ export async function startDaemon(): Promise<DaemonStatus | null> {
   }
   const status = await read()
   if (status) return status
-  await tarvioDaemon.install()
+  const installed = await tarvioDaemon.install()
+  if (!installed.ok) throw new Error(installed.error)
   return read()
 }
