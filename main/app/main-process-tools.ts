@@ -16,7 +16,7 @@ export function createMainProcessTools(dependencies: Dependencies): MainProcessT
   const { localMethods } = dependencies
   return {
     ...Object.fromEntries(
-      localMethods.listNames().map((name) => [name, (args) => localMethods.invokeLocalMethod(name, args)]),
+      localMethods.listNames().map((name) => [name, (...call) => localMethods.invokeLocalMethod(name, ...call)]),
     ),
     ...offerSubscriptionTools(dependencies),
     control_computer: async ({ task, returnScreenshot, timeoutMs }, signal) =>

@@ -174,8 +174,18 @@ export class OutputRouting implements AgentDeliveries {
       else this.publishDelivery(config.id, chosen, { task, activityIcons, routeForReview: true, replyToDelivery })
       return
     }
+    this.#tellSubscribers(config, chosen, task)
+  }
+
+  /** Nobody has waited for it, and the user may have asked to be told: unless the agent has delivered its work by itself. */
+  tellLateAnswer(agentId: string, task: string, answer: string, askedAt: number): void {
+    const config = this.#dependencies.getAgentConfig(agentId)
+    if (config && (this.#publishedAt.get(agentId) ?? -1) < askedAt) this.#tellSubscribers(config, answer, task)
+  }
+
+  #tellSubscribers(config: AgentConfig, text: string, task: string) {
     if (!this.#dependencies.subscriptions()?.hasActiveSubscription(config.id)) return
-    const transient = this.#buildTransientDelivery(config, chosen, task)
+    const transient = this.#buildTransientDelivery(config, text, task)
     if (transient) void this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:transient')
   }
 

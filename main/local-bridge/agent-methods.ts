@@ -18,6 +18,7 @@ import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
 import { requireAnswer } from '../agents/runtime/run/require-answer.ts'
 import { MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 import { cutText } from '../cut-text.ts'
+import type { createDeliveries } from '../deliveries/create-deliveries.ts'
 import { isExternalContext } from '../engine/index.ts'
 import { AgentLookup } from '../engine/tools/index.ts'
 import type { createOrganisation } from '../organisation/create-organisation.ts'
@@ -33,17 +34,19 @@ const NOT_DELIVERED = 'The message was not delivered.'
 const REFUSAL =
   /^(Cannot deliver: (sender agent|teammate "|several teammates)|Cannot message "|You cannot send a message to yourself|Cross-organization messaging is restricted)/
 
-export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> & {
-  agentManager: AgentManager
-  /** The organisation that the user is looking at. */
-  getActiveOrgId: () => string | null
-  log: (message: string) => void
-}
+export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> &
+  Pick<ReturnType<typeof createDeliveries>, 'agentDeliveries'> & {
+    agentManager: AgentManager
+    /** The organisation that the user is looking at. */
+    getActiveOrgId: () => string | null
+    now: () => number
+    log: (message: string) => void
+  }
 
 type Params = Record<string, unknown>
 
 export function createAgentMethods(dependencies: AgentMethodDependencies) {
-  const { agentManager, orgBoard, orgChart, getActiveOrgId, log } = dependencies
+  const { agentManager, agentDeliveries, orgBoard, orgChart, getActiveOrgId, now, log } = dependencies
 
   /** An agent works in its own organisation, whatever the user is looking at. */
   const getOrgId = (params: Params): string | null => {
@@ -54,11 +57,11 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
 
   /** What the work throws is a sentence for the model. */
   const method =
-    (work: (params: Params) => Params | Promise<Params>): BridgeMethod =>
-    async (params) => {
+    (work: (params: Params, gone?: AbortSignal) => Params | Promise<Params>): BridgeMethod =>
+    async (params, gone) => {
       await agentManager.whenLoaded()
       return bridgeMethod(
-        () => work(isRecord(params) ? params : {}),
+        () => work(isRecord(params) ? params : {}, gone),
         (error) => ({ error }),
       )(params)
     }
@@ -75,18 +78,27 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
   }
 
   /** As the main chat does without a coding CLI. */
-  const writeForUser = async (params: Params) => {
+  const writeForUser = async (params: Params, gone?: AbortSignal) => {
     const id = lookUp(params).resolveAgentId({ agent_name: params['agent_name'] })
     if (id === null) return { error: 'Agent not found. See all agents with tarvio_list_agents.' }
     const { connector, accountId, threadKey } = params
     const context = { connector, accountId, threadKey }
     const origin = isExternalContext(context) && connector !== 'desktop' ? { externalContext: context } : {}
-    const run = agentManager.userMessages.messageAgent(id, params['message'] as string, origin)
-    if (params['wait_for_reply'] === false) {
-      run.catch((error) => log(`[bridge] a message to ${id} failed: ${errorMessage(error)}`))
-      return { message: 'Message delivered.' }
-    }
-    return { reply: requireAnswer(await run).output, message: 'Message delivered.' }
+    const [message, sentAt] = [params['message'] as string, now()]
+    const answer = agentManager.userMessages.messageAgent(id, message, origin).then(requireAnswer)
+    const isAwaited = () => params['wait_for_reply'] !== false && !gone?.aborted
+    answer.then(
+      ({ output }) => {
+        if (!isAwaited()) agentDeliveries.tellLateAnswer(id, message, output, sentAt)
+      },
+      (error) => {
+        if (isAwaited()) return
+        log(`[bridge] a message to ${id} failed: ${errorMessage(error)}`)
+        agentDeliveries.tellUnfinishedRun(id, 'direct', errorMessage(error))
+      },
+    )
+    if (!isAwaited()) return { message: 'Message delivered.' }
+    return { reply: (await answer).output, message: 'Message delivered.' }
   }
 
   return {
@@ -181,12 +193,12 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       return { matches, message: `Found ${matches.length} teammates.` }
     }),
 
-    agent_message_teammate: method(async (params) => {
+    agent_message_teammate: method(async (params, gone) => {
       const { agent_id, agent_name, message, wait_for_reply } = params
       if (![agent_id, agent_name, message].every((value) => isText(value) && value !== '')) {
         return { error: 'agent_id, agent_name, and message are required.' }
       }
-      if (agent_id === MAIN_CHAT) return writeForUser(params)
+      if (agent_id === MAIN_CHAT) return writeForUser(params, gone)
       // Agents that answer each other's answers would never end.
       const run = agentManager.agents.get(agent_id as string)?.queue.getActiveRun()
       const chainDepth = run?.source === 'peer_message' ? (run.messageChainDepth ?? 0) + 1 : 0

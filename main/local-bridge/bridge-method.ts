@@ -6,7 +6,8 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 
 export type BridgeAnswer = Record<string, unknown>
-export type BridgeMethod = (params: unknown) => Promise<BridgeAnswer>
+/** `gone` fires when the caller no longer waits for the answer. */
+export type BridgeMethod = (params: unknown, gone?: AbortSignal) => Promise<BridgeAnswer>
 
 export const refuse = (error: string, reason?: string): BridgeAnswer => ({
   ok: false,

@@ -151,6 +151,20 @@ test('the main chat in a coding CLI writes to agents for the user, and has no pl
   )
 })
 
+test('the user who wants to hear when an agent is done does so where nobody waits for its reply', async (t) => {
+  const { worker, call, localMethods, accountSubscriptions, script, until } = await openOffice(t)
+  accountSubscriptions.initSubscriptionService('test')
+  t.after(() => accountSubscriptions.close())
+  const wish = { agentName: worker.name, userIntent: 'When it is done', mode: 'once' }
+  const order = { agent_id: 'mcp-agent', agent_name: worker.name, message: 'Plan the beds' }
+  for (const [more, gone] of [[{ wait_for_reply: false }], [{}, AbortSignal.abort()]] as const) {
+    script('Plan the beds', ['Tulips on the left, asters on the right.'])
+    await call('mcp-agent', 'subscription_create', wish)
+    await localMethods.invokeLocalMethod('agent_message_teammate', { ...order, ...more }, gone)
+    await until(() => accountSubscriptions.list().length === 0)
+  }
+})
+
 test('who asks from a phone gets the news there, and who asks at the desktop here', async (t) => {
   const { worker, openCli, accountSubscriptions, accounts } = await openOffice(t)
   accountSubscriptions.initSubscriptionService('test')

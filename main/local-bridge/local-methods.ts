@@ -16,9 +16,13 @@ export class LocalMethods {
     return [...this.#methods.keys()]
   }
 
-  async invokeLocalMethod(name: string, params: Record<string, unknown> = {}): Promise<Record<string, unknown>> {
+  async invokeLocalMethod(
+    name: string,
+    params: Record<string, unknown> = {},
+    gone?: AbortSignal,
+  ): Promise<Record<string, unknown>> {
     const method = this.#methods.get(name)
     if (!method) throw new Error(`unknown local method: ${name}`)
-    return method(params)
+    return method(params, gone)
   }
 }
