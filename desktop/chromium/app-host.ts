@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AppHost, Launch } from '../desktop-shell.ts'
-import { sessionBusVariables } from '../linux/session-bus.ts'
+import { sessionVariables } from '../linux/session-variables.ts'
 import { claimUrlScheme } from '../linux/url-scheme.ts'
 import type { SingleInstance } from '../single-instance/single-instance.ts'
 import type { AppLife } from './app-life.ts'
@@ -20,7 +20,7 @@ type Parts = {
 export function createAppHost({ appFolder, life, windows, browser, instance }: Parts): AppHost {
   const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
   const selfCommand = (flags: string[]): Launch => {
-    return { ...launchNode([process.argv[1]!, ...flags]), env: sessionBusVariables() }
+    return { ...launchNode([process.argv[1]!, ...flags]), env: sessionVariables() }
   }
   const host: AppHost = {
     version,

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { app } from 'electron'
 import type { AppHost, Launch } from '../desktop-shell.ts'
-import { sessionBusVariables } from '../linux/session-bus.ts'
+import { sessionVariables } from '../linux/session-variables.ts'
 import { claimUrlScheme } from '../linux/url-scheme.ts'
 import { keepPageStorage } from '../page-storage.ts'
 import { SingleInstance } from '../single-instance/single-instance.ts'
@@ -21,7 +21,7 @@ export function createAppHost(windows: AppWindows): AppHost {
   // A development run is Electron itself, with the folder of the app as its first argument.
   const startArguments = app.isPackaged ? [] : [app.getAppPath()]
   const selfCommand = (flags: string[]): Launch => {
-    return { command: executable, args: [...startArguments, ...flags], env: sessionBusVariables() }
+    return { command: executable, args: [...startArguments, ...flags], env: sessionVariables() }
   }
   const startCommand = () => {
     const folder = app.getPath('userData')

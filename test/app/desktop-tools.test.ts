@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import sharp from 'sharp'
+import { sessionVariables } from '../../desktop/linux/session-variables.ts'
 import { startLinuxDesktop } from '../fakes/linux-desktop.ts'
 import { MAX_WAIT_MS, TARVIO } from './device.ts'
 
@@ -19,7 +20,7 @@ test('a coding CLI works in a program of the user, through the card of the chat 
 
   const cli = new Client({ name: 'cli', version: '1' })
   t.after(() => cli.close())
-  const env = desktop.environment as Record<string, string>
+  const env = { HOME: desktop.environment.HOME!, ...sessionVariables(desktop.environment) } // Codex hands on no more
   await cli.connect(new StdioClientTransport({ command: TARVIO, args: ['--tarvio-cua-mcp'], env }))
   const call = async (name: string, args: Record<string, unknown> = {}) => {
     const { content, isError = false } = await cli.callTool({ name, arguments: args })
