@@ -58,6 +58,14 @@ test('deliveries and what the user did with them are there after a restart, thre
   assert.deepEqual([...deleted, lines().length], [true, false, 1])
 })
 
+test('work that a reviewer still has is new to the user afterwards, though they have read or put away the rest', () => {
+  const store = open()
+  const { id } = store.append({ ...ann, content: 'Report', reviewState: 'pending' })
+  assert.deepEqual([store.markAllReadForAgent('ann'), store.dismissMany([id])], [[], 0])
+  store.updateReviewState(id, { reviewState: 'approved' })
+  assert.deepEqual([store.dismissMany([id]), store.markAllReadForAgent('ann')], [1, [id]])
+})
+
 test('a line that a crash has cut off costs itself alone, and a file that cannot be read is not replaced', () => {
   open().append({ ...ann, content: 'one' })
   appendFileSync(file(), '{"id":"cut o')

@@ -194,7 +194,7 @@ export class DeliveryStore {
     if (!agentId) return []
     const changes = { read: true, readAt: this.#dependencies.now() }
     return this.#changeAll(
-      (record) => record.agentId === agentId && !record.read,
+      (record) => record.agentId === agentId && !record.read && hasReachedUser(record),
       () => changes,
     ).map(({ id }) => id)
   }
@@ -210,7 +210,7 @@ export class DeliveryStore {
   dismissMany(ids: readonly string[]): number {
     const changes = { userDismissed: true, userDismissedAt: this.#dependencies.now() }
     return this.#changeAll(
-      (record) => !record.userDismissed && ids.includes(record.id),
+      (record) => !record.userDismissed && ids.includes(record.id) && hasReachedUser(record),
       () => changes,
     ).length
   }
@@ -368,6 +368,9 @@ export class DeliveryStore {
     return line
   }
 }
+
+/** Marked before, it would come without a sign that it is new, or not at all. */
+const hasReachedUser = ({ reviewState }: DeliveryRecord) => reviewState !== 'pending'
 
 const afterOtherRequests = () => new Promise<void>((resolve) => setImmediate(resolve))
 
