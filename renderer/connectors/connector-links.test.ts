@@ -34,10 +34,12 @@ test('a service is connected in the browser, and for two minutes the page looks 
 })
 
 test('a worker that gives the browser nothing to open leaves it to the sign-in of Tarvio itself', async (t) => {
-  const { connectService, sentOn } = openLinks(t, { 'pipedream:connect-token': null })
+  const { connectService, connectApp, sentOn } = openLinks(t, { 'pipedream:connect-token': null })
   await connectService(notion)
+  await connectApp('google_drive')
   mock.timers.tick(10_000)
-  assert.deepEqual([sentOn('tarvio:open-connector-oauth'), sentOn('pipedream:list-connected')], [[['notion']], []])
+  assert.deepEqual(sentOn('tarvio:open-connector-oauth'), [['notion'], ['drive']])
+  assert.equal(sentOn('pipedream:list-connected').length, 0)
 })
 
 test('an access that only Pipedream can renew is renewed there', async (t) => {

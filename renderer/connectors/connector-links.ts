@@ -1,6 +1,6 @@
 /** Leads the user into the browser to connect a service, and looks whether it has been done there. */
 import { create } from 'zustand'
-import { type ConnectorDefinition, findConnector } from '../../window-bridge/connector-catalog.ts'
+import { type ConnectorDefinition, connectorIdOfApp, findConnector } from '../../window-bridge/connector-catalog.ts'
 import type { PipedreamConnectToken } from '../../window-bridge/connectors.ts'
 import { settle } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -24,6 +24,7 @@ type ConnectorLinks = {
   forgetFailure(): void
   /** Through Pipedream; where that is not to be had, through Tarvio's own sign-in. */
   connectService(service: ConnectorDefinition): Promise<void>
+  /** Also one of Tarvio's services, by its name at Pipedream. */
   connectApp(slug: string): Promise<void>
   /** Through Tarvio's own sign-in. */
   signIn(connectorId: string): Promise<void>
@@ -88,7 +89,7 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
       async connectApp(slug) {
         if (get().opening !== null) return
         if (await openConnectPage(slug, slug)) poll(MARKETPLACE_POLL, syncPipedreamConnectors)
-        else set({ failure: NOT_REACHED })
+        else await get().signIn(connectorIdOfApp(slug))
       },
       async signIn(connectorId) {
         set({ failure: null })
