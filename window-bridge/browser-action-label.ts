@@ -1,3 +1,4 @@
+import { hostnameOf } from './hostname-of.ts'
 import { isRecord } from './shapes.ts'
 
 const MAX_LENGTH = 40
@@ -8,7 +9,7 @@ export function actionLabel(action: string, params: unknown): string {
   switch (action) {
     case 'navigate':
     case 'open':
-      return cut(`navigate → ${(typeof url === 'string' && hostOf(url)) || 'unknown'}`)
+      return cut(`navigate → ${(typeof url === 'string' && hostnameOf(url)) || 'unknown'}`)
     case 'click':
       return typeof index === 'number' ? `click [${index}]` : 'click'
     case 'type':
@@ -22,10 +23,6 @@ export function actionLabel(action: string, params: unknown): string {
     default:
       return action
   }
-}
-
-function hostOf(url: string): string {
-  return URL.parse(url)?.hostname.replace(/^www\./, '') ?? url
 }
 
 function cut(text: string): string {

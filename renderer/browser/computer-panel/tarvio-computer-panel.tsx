@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import type { BrowserActivityUpdate } from '../../../window-bridge/browser.ts'
-import { hostnameOf } from '../../chat/conversation/web-addresses.ts'
+import { hostnameOf } from '../../../window-bridge/hostname-of.ts'
 import { Badge, IconButton, icons, LivePicture, OneLine, Popover, Spinner, usePopUp } from '../../kit/index.ts'
 import { useBrowserPicture } from '../use-browser-picture.ts'
 import './tarvio-computer-panel.css'

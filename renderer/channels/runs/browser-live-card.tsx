@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { hostnameOf } from '../../../window-bridge/hostname-of.ts'
 import { useBrowserPicture } from '../../browser/use-browser-picture.ts'
-import { hostnameOf } from '../../chat/conversation/index.ts'
 import { IconButton, icons, OneLine, Spinner, StatusDot, tellCoveredTexts } from '../../kit/index.ts'
 import type { BrowserCard } from '../chat-store.ts'
 import { formatElapsed } from '../texts.ts'

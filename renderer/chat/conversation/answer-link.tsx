@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react'
+import { hostnameOf } from '../../../window-bridge/hostname-of.ts'
 import { Link } from '../../kit/index.ts'
 import { SiteButton, SiteIcon } from './site-button.tsx'
-import { getFaviconUrl, hostnameOf } from './web-addresses.ts'
+import { getFaviconUrl } from './web-addresses.ts'
 
 type AnswerLinkProps = {
   address: string

@@ -1,7 +1,8 @@
 /** The web pages that an answer rests on, read from the results of the tools that searched and fetched for it. */
+
+import { hostnameOf } from '../../../window-bridge/hostname-of.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 import { actionOfMcpTool } from '../tools/tool-verbs.ts'
-import { hostnameOf } from './web-addresses.ts'
 
 export type CitationSource = { title: string; url: string }
 

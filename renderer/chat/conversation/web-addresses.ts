@@ -1,11 +1,6 @@
 /** A public service that has the icons of web sites. A build may name another one. */
 const ICON_SERVICE = import.meta.env?.VITE_FAVICON_SERVICE ?? 'https://www.google.com'
 
-/** The site of an address. A text that is no address stays as it is. */
-export function hostnameOf(url: string): string {
-  return URL.canParse(url) ? new URL(url).hostname.replace(/^www\./, '') : url
-}
-
 /** Where a site's icon is; empty for what is no address. */
 export function getFaviconUrl(url: string): string {
   if (!URL.canParse(url)) return ''
