@@ -21,6 +21,7 @@ export type OpenThing = {
 
 export class OpenThings {
   readonly #open: OpenThing[] = []
+  #opened: ((thing: OpenThing) => void) | undefined
 
   /** Starts listening; returns the function that ends it. */
   listen(document: Pick<Document, 'addEventListener' | 'removeEventListener'>): () => void {
@@ -38,8 +39,17 @@ export class OpenThings {
   /** Returns the function that takes it off again. */
   add(thing: OpenThing): () => void {
     this.#open.push(thing)
+    this.#opened?.(thing)
     return () => {
       this.#open.splice(this.#open.indexOf(thing), 1)
+    }
+  }
+
+  /** For the page's window, which may have to move for what opens. Returns the function that ends it. */
+  onOpened(run: (thing: OpenThing) => void): () => void {
+    this.#opened = run
+    return () => {
+      this.#opened = undefined
     }
   }
 

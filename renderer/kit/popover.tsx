@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { beyondReach } from './beyond-screen.ts'
 import { holdFocus, keepTabInside, returnFocus, takeFocus } from './focus.ts'
 import * as appearances from './motion.ts'
 import { floatingMarks } from './overlay-marks.ts'
@@ -127,18 +128,20 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
     style.zoom = `${scale}`
     const scrolledAway = content.current.scrollHeight - content.current.clientHeight
     const highest = maxHeight ?? innerHeight
+    const unseen = beyondReach()
+    const { x, y, width: besideWidth, height: besideHeight } = beside.current.getBoundingClientRect()
     const position = placePopUp(
       maxHeight ? { room: maxHeight, ...place } : place,
-      beside.current.getBoundingClientRect(),
+      new DOMRect(x - unseen.left, y - unseen.top, besideWidth, besideHeight),
       {
         width: (width ?? offsetWidth) * scale,
         height: Math.min((offsetHeight + scrolledAway) * scale, highest),
       },
-      { width: innerWidth, height: innerHeight },
+      { width: innerWidth - unseen.left - unseen.right, height: innerHeight - unseen.top },
       widestFlyout(content.current),
     )
-    style.left = `${position.left / scale}px`
-    style.top = 'top' in position ? `${position.top / scale}px` : ''
+    style.left = `${(unseen.left + position.left) / scale}px`
+    style.top = 'top' in position ? `${(unseen.top + position.top) / scale}px` : ''
     style.bottom = 'bottom' in position ? `${position.bottom / scale}px` : ''
     style.maxHeight = `${Math.min(position.maxHeight, highest) / scale}px`
     if (position.width) style.width = `${position.width}px`

@@ -1,6 +1,7 @@
 import { AnimatePresence } from 'motion/react'
 import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { beyondScreen } from './beyond-screen.ts'
 import { levels } from './levels.ts'
 import { usePageFrame } from './page-frame.ts'
 import './toasts.css'
@@ -18,8 +19,9 @@ type ToastsProps = {
 export function Toasts({ at, level = 'toast', children }: ToastsProps) {
   const { dialogs } = usePageFrame()
   if (!dialogs) return null
+  const { top, right } = beyondScreen()
   return createPortal(
-    <div className="kit-toasts" data-at={at} style={{ zIndex: levels[level] }}>
+    <div className="kit-toasts" data-at={at} style={{ zIndex: levels[level], marginTop: top, marginRight: right }}>
       <AnimatePresence mode="popLayout">{children}</AnimatePresence>
     </div>,
     dialogs,

@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { canChatBeWider } from '../framed.ts'
 import { Avatar, Flyout, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
 import { OrbIcon } from '../shell/toolbar-icons.tsx'
-import { canChatBeWider } from '../shell/window/framed.ts'
 import { signOut } from '../sign-in/sign-out.ts'
 import { useThemeStore } from '../state/theme.ts'
 import { useHostedSignIn, useNavigationStore, useSessionStore } from '../stores.ts'

@@ -48,6 +48,13 @@ test('the overlay is in the way only where it draws something, moves by its surf
   await drag('drop')
   await hint.waitFor({ state: 'hidden' })
   for (const name of ['Grüße 🌷.txt', 'photo.png']) await page.getByText(name).waitFor()
+
+  // The chat stands at the upper edge of the screen, and its menu would open above it.
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds: { top: -700 } })
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByText('Log out').waitFor()
+  await page.waitForFunction('document.querySelector(".kit-popover").getBoundingClientRect().top + screenY >= 0')
 })
 
 /** What the page tells about its window, with the first argument. */

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
+import { isFramed } from '../../framed.ts'
 import { ClosableTabs, IconButton, icons, Still } from '../../kit/index.ts'
 import { SettingsPopover } from '../../settings/settings-popover.tsx'
-import { isFramed } from '../../shell/window/framed.ts'
 import { useSessionStore } from '../../stores.ts'
 import { ActivityIcon } from './activity-icon.tsx'
 import { followCloseKey } from './close-key.ts'

@@ -1,6 +1,6 @@
 /** Where the page draws something. The components of the kit mark their surfaces, each by its whole rectangle. */
 import type { ContentBounds } from '../../../window-bridge/overlay.ts'
-import { isFramed } from './framed.ts'
+import { isFramed } from '../../framed.ts'
 
 const HIT_AREA = '[data-tarvio-hitbox]'
 const EDITABLE = 'input, textarea, select, [contenteditable]'

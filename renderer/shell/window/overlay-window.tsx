@@ -1,6 +1,6 @@
 import { AnimatePresence } from 'motion/react'
 import { useEffect, useState } from 'react'
-import { useOpenThing } from '../../kit/index.ts'
+import { useOpenThing, usePageFrame } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
 import { useComposer, useSessionStore } from '../../stores.ts'
 import { DropHint } from './drop-hint.tsx'
@@ -16,6 +16,7 @@ import { WindowPlace } from './window-place.ts'
 export function OverlayWindow() {
   const [isDragging, setDragging] = useState(false)
   const [areFilesOver, setFilesOver] = useState(false)
+  const { openThings } = usePageFrame()
   const isCapturing = useSessionStore((state) => state.pinCapturing)
   const [{ mouse, place }] = useState(() => {
     const hitAreas = new HitAreas()
@@ -35,6 +36,7 @@ export function OverlayWindow() {
 
   useEffect(() => mouse.listen(), [mouse])
   useEffect(() => place.follow(), [place])
+  useEffect(() => openThings.onOpened((thing) => thing.element() && place.layoutChanged()), [openThings, place])
   useEffect(() => {
     return followFileDrags({
       dragged: () => mouse.clickThrough.takeMouse(),

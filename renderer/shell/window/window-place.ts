@@ -28,6 +28,7 @@ type Surroundings = {
 
 export class WindowPlace {
   readonly #surroundings: Surroundings
+  #settling: ReturnType<typeof setTimeout> | undefined
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -39,14 +40,15 @@ export class WindowPlace {
     if (bounds) tarvio.reportContentBounds(bounds)
   }
 
+  layoutChanged = () => {
+    clearTimeout(this.#settling)
+    this.#settling = setTimeout(this.reportBoundsToMain, LAYOUT_SETTLED_MS)
+  }
+
   /** Returns the function that ends it. */
   follow(): () => void {
     const { tarvio, sessions, theme } = this.#surroundings
-    let settling: ReturnType<typeof setTimeout>
-    const layoutChanged = () => {
-      clearTimeout(settling)
-      settling = setTimeout(this.reportBoundsToMain, LAYOUT_SETTLED_MS)
-    }
+    const { layoutChanged } = this
     const endings = [
       tarvio.onWindowShown(this.#shown),
       theme.subscribe((now, before) => now.expandedUI !== before.expandedUI && layoutChanged()),
@@ -54,8 +56,9 @@ export class WindowPlace {
         if (LAYOUT.some((field) => now[field] !== before[field])) layoutChanged()
         if (before.browserPanelOpen && !now.browserPanelOpen) this.#browserPanelClosed()
       }),
-      followScreenHeight(),
-      () => clearTimeout(settling),
+      followScreen(layoutChanged),
+      followHeight('.chat-card', layoutChanged),
+      () => clearTimeout(this.#settling),
     ]
     this.#shown()
     layoutChanged()
@@ -89,12 +92,28 @@ export class WindowPlace {
   }
 }
 
-/** Panels must fit on the screen, not only into the window, which may be higher. */
-function followScreenHeight(): () => void {
+/**
+ * Panels must fit on the screen, not only into the window, which may be higher. The screen is another one when the window was
+ * moved to it, or when its own was unplugged.
+ */
+function followScreen(changed: () => void): () => void {
   const listening = new AbortController()
+  const { signal } = listening
   const read = () =>
     document.documentElement.style.setProperty('--tarvio-work-h', `${screen.availHeight || innerHeight}px`)
-  addEventListener('resize', read, { signal: listening.signal })
+  const readNew = () => {
+    read()
+    changed()
+  }
+  addEventListener('resize', read, { signal })
+  ;(screen as Screen & EventTarget).addEventListener('change', readNew, { signal })
   read()
   return () => listening.abort()
+}
+
+/** A chat grows upwards with each answer. */
+function followHeight(selector: string, changed: () => void): () => void {
+  const sizes = new ResizeObserver(changed)
+  sizes.observe(document.querySelector(selector)!)
+  return () => sizes.disconnect()
 }
