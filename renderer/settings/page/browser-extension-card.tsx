@@ -16,8 +16,16 @@ export function BrowserExtensionCard() {
     const timer = setInterval(check, CHECK_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [])
-  // Shows the folder that the user loads, and the page that tells about it.
-  const install = () => void settle(tarvio.onboarding.openChromeExtensionSetup('download'))
+  const [hint, setHint] = useState<string | null>(null)
+  /** Shows the folder in which the extension lies: no store has it so far. */
+  const install = async () => {
+    const answer = await tarvio.onboarding.openChromeExtensionSetup('download')
+    setHint(
+      answer.ok
+        ? `In Chrome, open chrome://extensions, enable Developer Mode, press "Load unpacked" and choose the folder ${answer.status?.bundlePath}`
+        : answer.error,
+    )
+  }
   return (
     <ConnectionCard
       logo={<icons.browserWindow size={22} />}
@@ -29,10 +37,12 @@ export function BrowserExtensionCard() {
       }
       caption={isConnected && 'Tarvio can see your open tabs and run things in Chrome on your behalf.'}
       action={
-        <Button size="large" kind={isConnected ? 'secondary' : 'primary'} onClick={install}>
+        <Button size="large" kind={isConnected ? 'secondary' : 'primary'} onClick={() => void install()}>
           {isConnected ? 'Reinstall' : 'Install for Chrome'}
         </Button>
       }
-    />
+    >
+      {!isConnected && hint}
+    </ConnectionCard>
   )
 }
