@@ -22,6 +22,7 @@ import { searchGmail, sendGmail } from './google/gmail.ts'
 import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-specs.ts'
 import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
 import { CONNECTORS_WITH_TOOLS, pipedreamSlugOf } from './pipedream-slugs.ts'
+import { withReadableAnswer } from './readable-answers.ts'
 import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
 import { fetchWithToken } from './token-fetch.ts'
 
@@ -161,7 +162,7 @@ export class ConnectorsService {
     if (!answer.ok) {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
-    return parseJson(answer.body) ?? { text: cutText(answer.body, MAX_TEXT_LENGTH) }
+    return parseJson(withReadableAnswer(url, answer.body)) ?? { text: cutText(answer.body, MAX_TEXT_LENGTH) }
   }
 
   async #callServerTool(name: string, args: ToolArguments, signal?: AbortSignal) {

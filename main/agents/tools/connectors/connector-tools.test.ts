@@ -110,6 +110,36 @@ test('an agent that asks Pipedream for a service reaches it however the user has
   )
 })
 
+test('an agent gets the words of Notion and Slack without all that is said of their looks', async () => {
+  tokens = { slack: 'token', notion: 'token' }
+  connected = ['slack', 'notion']
+  const text = (plain_text: string, href: string | null) => ({ text: { content: plain_text }, plain_text, href })
+  const paragraph = { rich_text: [text('See ', null), text('the plan', 'https://x.example')] }
+  const block = { object: 'block', id: 'b1', parent: {}, has_children: true, type: 'paragraph', paragraph }
+  outside.on('GET api.notion.com/v1/blocks/p1/children', json({ results: [block], next_cursor: 'c2' }))
+  const page = await connector_api(
+    { connector: 'notion', url: 'https://api.notion.com/v1/blocks/p1/children' },
+    setting,
+  )
+  assert.deepEqual(JSON.parse(textOf(page)), {
+    results: [
+      {
+        id: 'b1',
+        has_children: true,
+        type: 'paragraph',
+        paragraph: { rich_text: 'See [the plan](https://x.example)' },
+      },
+    ],
+    next_cursor: 'c2',
+  })
+  const message = { text: 'Noon?', blocks: [{ type: 'rich_text', elements: [] }] }
+  const ofBot = { text: '', blocks: [{ type: 'section', text: { text: 'Build failed' } }] }
+  outside.on('GET slack.com/api/conversations.history', json({ messages: [message, ofBot] }))
+  const url = 'https://slack.com/api/conversations.history?channel=C1'
+  const messages = await connector_api({ connector: 'slack', url }, setting)
+  assert.deepEqual(JSON.parse(textOf(messages)), { messages: [{ text: 'Noon?' }, ofBot] })
+})
+
 test('an agent reads and writes mails as text, which Gmail has in base64', async () => {
   const encoded = (text: string) => ({ data: Buffer.from(text).toString('base64url') })
   const headers = [

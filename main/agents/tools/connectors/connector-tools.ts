@@ -5,10 +5,11 @@ import {
   type ConnectedApps,
   fetchWithToken,
   isGmailAddress,
+  isWordy,
   type Pipedream,
   type TokenFetchDependencies,
   withEncodedMail,
-  withReadableMails,
+  withReadableAnswer,
 } from '../../../connectors/index.ts'
 import { markCut } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
@@ -22,8 +23,8 @@ import { tellingFailures } from '../telling-failures.ts'
 const MAX_ANSWER_LENGTH = 5_120
 /** What Pipedream answers is given whole, as far as any tool's answer is. */
 const MAX_PIPEDREAM_LENGTH = 100_000
-/** Gmail's answers are much shorter once they can be read. */
-const MAX_GMAIL_LENGTH = 40_000_000
+/** Before they are made readable. */
+const MAX_WORDY_LENGTH = 40_000_000
 
 type Dependencies = TokenFetchDependencies & {
   connectedApps: Pick<ConnectedApps, 'list' | 'listPipedreamApps'>
@@ -44,18 +45,15 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const apps = connectedApps.listPipedreamApps()
     const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
     const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
-    const text = isGmailAddress(request.url) ? withReadableMails(body) : requireText(body)
-    return { ok, status, body: text + adviceFor(status) }
+    return { ok, status, body: withReadableAnswer(request.url, requireText(body)) + adviceFor(status) }
   }
 
   /** null without an access of our own. */
   const sendDirectly = async (id: string, request: Request, length: number, { run }: ToolSetting) => {
     const response = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
     if (!response) return null
-    const text = isGmailAddress(request.url)
-      ? markCut(withReadableMails(await readAnswerStart(response, MAX_GMAIL_LENGTH)), length)
-      : await readAnswerStart(response, length)
-    return text + adviceFor(response.status)
+    const answer = await readAnswerStart(response, isWordy(request.url) ? MAX_WORDY_LENGTH : length)
+    return markCut(withReadableAnswer(request.url, answer), length) + adviceFor(response.status)
   }
 
   return {

@@ -1,0 +1,33 @@
+/**
+ * What some services answer, as a person reads it. Notion and Slack say every word twice, among a dozen remarks on how it looks: of
+ * a page or a channel, a model would get no more than the beginning.
+ */
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { parseJson } from '../parse-json.ts'
+import { isGmailAddress, withReadableMails } from './google/readable-mails.ts'
+
+/** Whether the answer gets much shorter. */
+export function isWordy(url: string): boolean {
+  return isGmailAddress(url) || ['api.notion.com', 'slack.com'].includes(URL.parse(url)?.hostname ?? '')
+}
+
+export function withReadableAnswer(url: string, answer: string): string {
+  if (isGmailAddress(url)) return withReadableMails(answer)
+  return isWordy(url) && parseJson(answer) !== undefined ? JSON.stringify(JSON.parse(answer, toPlain)) : answer
+}
+
+/** Called for the innermost values first. */
+function toPlain(name: string, value: unknown): unknown {
+  if (Array.isArray(value) && value.length > 0) {
+    if (value.every((piece) => isRecord(piece) && isText(piece.plain_text))) return value.map(writePiece).join('')
+    const repeatsText = name === 'blocks' && value.every((block) => isRecord(block) && block.type === 'rich_text')
+    return repeatsText ? undefined : value
+  }
+  if (!isRecord(value) || value.object !== 'block' || !isText(value.type)) return value
+  const { id, type, has_children } = value
+  return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
+}
+
+function writePiece({ plain_text: text, href }: Record<string, unknown>) {
+  return href ? `[${text}](${href})` : text
+}
