@@ -110,3 +110,11 @@ test('a crashed wizard opens again once', () => {
   shell.windows.latest.crash()
   assert.equal(shell.windows.all().length, 0)
 })
+
+test('the wizard is no larger than the screen of a laptop', () => {
+  const { onboardingWindow, shell } = createAppWindows()
+  const [display] = shell.screen.connected
+  display!.workArea = { x: 0, y: 25, width: 1280, height: 650 }
+  onboardingWindow.createOnboardingWindow()
+  assert.deepEqual(shell.windows.latest.bounds(), { x: 90, y: 25, width: 1100, height: 650 })
+})

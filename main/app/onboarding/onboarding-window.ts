@@ -96,14 +96,17 @@ export class OnboardingWindow {
     if (this.#window === window) this.#window = null
   }
 
+  /** A laptop's screen may be lower than the wizard, whose title bar would lie above it. */
   #centre(): Rect {
     const { screen } = this.#dependencies.shell
     const { workArea } = nearestDisplay(screen.displays(), screen.pointer())
+    const width = Math.min(WIDTH, workArea.width)
+    const height = Math.min(HEIGHT, workArea.height)
     return {
-      x: workArea.x + Math.round((workArea.width - WIDTH) / 2),
-      y: workArea.y + Math.round((workArea.height - HEIGHT) / 2),
-      width: WIDTH,
-      height: HEIGHT,
+      x: workArea.x + Math.round((workArea.width - width) / 2),
+      y: workArea.y + Math.round((workArea.height - height) / 2),
+      width,
+      height,
     }
   }
 
