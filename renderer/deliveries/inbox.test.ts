@@ -92,7 +92,7 @@ for (const [content, title, heading, text] of headings) {
 }
 
 test('titles and times are as short as they are clear', () => {
-  assert.equal(stripThreadPrefix(' RE: Fwd:fw:  Sales', 'reply'), 'Re: Sales')
+  assert.equal(stripThreadPrefix('# RE: Fwd:fw:  **Sales**', 'reply'), 'Re: Sales')
   assert.equal(stripThreadPrefix('', 'forward'), 'Fwd: ')
   const now = new Date(2027, 5, 9, 18)
   const times = [new Date(2027, 5, 9, 8, 5), new Date(2027, 0, 2), new Date(2026, 11, 31)].map(Number)

@@ -2,6 +2,7 @@
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
+import { stripMd } from '../plain-text.ts'
 
 export type InboxMode = 'inbox' | 'sent' | 'submissions' | 'history'
 
@@ -39,7 +40,7 @@ export function threadsOfMode(mode: InboxMode, deliveries: DeliveryRecord[]): De
 
 /** The title of an answer, however often it was answered before. */
 export function stripThreadPrefix(title: string, kind: 'reply' | 'forward'): string {
-  const subject = title.trim().replace(/^(?:(?:re|fwd|fw):\s*)+/i, '')
+  const subject = stripMd(title).replace(/^(?:(?:re|fwd|fw):\s*)+/i, '')
   return `${kind === 'reply' ? 'Re' : 'Fwd'}: ${subject}`
 }
 
