@@ -19,6 +19,6 @@ export function freeId(start: string, time: number, records: unknown[]): string 
   return records.some((record) => hasId(record, id)) ? freeId(start, time + 1, records) : id
 }
 
-export function hasId(record: unknown, id: string): boolean {
+export function hasId(record: unknown, id: string): record is Record<string, unknown> {
   return isRecord(record) && record['id'] === id
 }

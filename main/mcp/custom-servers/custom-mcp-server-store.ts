@@ -61,6 +61,13 @@ export class CustomMcpServerStore {
     return added
   }
 
+  changeSecret(id: string, secret: string): void {
+    const { stored, encrypted } = storeSecret(this.#dependencies.secrets, secret)
+    const changed = { oauthClientSecret: stored, oauthClientSecretEncrypted: encrypted }
+    const records = this.#records.readAll()
+    this.#records.write(records.map((record) => (hasId(record, id) ? { ...record, ...changed } : record)))
+  }
+
   /** False when there is no server with that id. */
   delete(id: string): boolean {
     return this.#records.delete(id)

@@ -30,6 +30,9 @@ function userWithServers(...servers: CustomMcpServer[]) {
         servers.push(stored)
         return stored
       },
+      changeSecret(id, secret) {
+        servers.find((stored) => stored.id === id)!.oauthClientSecret = secret
+      },
       delete: (id) => servers.splice(servers.findIndex((stored) => stored.id === id) >>> 0, 1).length > 0,
     },
     mcpClient: {
@@ -108,6 +111,16 @@ for (const { added, result, stored } of additions) {
     )
   })
 }
+
+test('a server that is added again with a new key is connected with that from then on', async () => {
+  const { mcpServers, servers, connected } = userWithServers(server('keyed', 'old key'))
+  await mcpServers.addCustomMcpServer({ ...server('again', 'new key'), url: server('keyed').url })
+  assert.equal(connected.get('keyed'), 'new key, by the user')
+  assert.deepEqual(
+    servers.map(({ id, oauthClientSecret }) => [id, oauthClientSecret]),
+    [['keyed', 'new key']],
+  )
+})
 
 test('a deleted server comes back neither with its next token nor with an attempt that had just begun', async () => {
   const { mcpServers, servers, connected, renewed } = userWithServers(server('old'))

@@ -12,7 +12,7 @@ import type { CustomMcpServerStore } from './custom-mcp-server-store.ts'
 const PASSING_FAULTS = ['endpoint-5xx', 'protocol']
 
 type Dependencies = {
-  customMcpServerStore: Pick<CustomMcpServerStore, 'list' | 'add' | 'delete'>
+  customMcpServerStore: Pick<CustomMcpServerStore, 'list' | 'add' | 'changeSecret' | 'delete'>
   mcpClient: Pick<McpClient, 'getConnectionState' | 'getAllDiscoveredTools' | 'disconnect'>
   mcpOAuthManager: Pick<McpOAuthManager, 'connectWithAuth' | 'cancelRefreshTimer'>
   mcpServerStatuses: Pick<McpServerStatuses, 'getMcpStatus'>
@@ -85,7 +85,7 @@ export class CustomMcpServers {
     return this.connectCustomMcpServer(server, { startedBy: 'user', postAuthRedirectUrl })
   }
 
-  /** Stores the server if it can be connected. One whose address is stored already is only connected anew. */
+  /** Stores the server if it can be connected. One whose address is stored already is connected anew, with a new secret if there is one. */
   async addCustomMcpServer(
     added: Omit<CustomMcpServer, 'id' | 'addedAt'>,
     postAuthRedirectUrl?: string | null,
@@ -93,7 +93,8 @@ export class CustomMcpServers {
     const { customMcpServerStore } = this.#dependencies
     if (!isServerAddress(added.url)) return { ok: false, error: ADDRESS_ERROR }
     const known = customMcpServerStore.list().find(({ url }) => url === added.url)
-    let server = known
+    const { oauthClientSecret } = added
+    let server = known && oauthClientSecret ? { ...known, oauthClientSecret } : known
     try {
       server ??= customMcpServerStore.add(added)
       await this.reconnectCustomMcpServer(server, postAuthRedirectUrl)
@@ -102,6 +103,7 @@ export class CustomMcpServers {
       if (server && !known && !(error instanceof AbortedError)) await this.deleteCustomMcpServer(server.id)
       return { ok: false, error: errorMessage(error) }
     }
+    if (known && oauthClientSecret) customMcpServerStore.changeSecret(known.id, oauthClientSecret)
     const toolNames = this.listToolNames(server.id)
     const result = { server: toPublicCustomMcpServer(server), toolCount: toolNames.length, toolNames }
     return { ok: true, ...result, ...(known && { duplicate: true }) }

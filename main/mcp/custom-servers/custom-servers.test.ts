@@ -42,7 +42,11 @@ test('added servers keep their secret encrypted, and each has a readable id of i
     store.list().map(({ id }) => id),
     ['custom:my-docs-server-10', 'custom:-10', 'custom:proto-10', `custom:${slug}-10`, `custom:${slug}-11`],
   )
-  assert.equal(store.list()[0]!.oauthClientSecret, 'secret')
+  store.changeSecret('custom:-10', 'new')
+  assert.deepEqual(
+    store.list().map(({ oauthClientSecret }) => oauthClientSecret),
+    ['secret', 'new', 'secret', 'secret', 'secret'],
+  )
   assert.doesNotMatch(readFileSync(join(folder, 'servers.json'), 'utf8'), /"secret"/)
   secrets.hasKey = false
   assert.equal(store.list()[0]!.oauthClientSecret, Buffer.from('terces').toString('base64'))
