@@ -42,14 +42,14 @@ export function startWhatsAppPairing(daemon: TarvioDaemonBridge, onClose: () => 
     if (isOnline(account)) {
       stop()
       set({ phase: 'connected' })
-      setTimeout(onClose, LINKED_SHOWN_MS)
+      timer = setTimeout(onClose, LINKED_SHOWN_MS)
     } else if (account?.lastError && isTerminalError(account.lastError) && usePairing.getState().phase !== 'init') {
       stop()
       set({ phase: 'error', error: account.lastError })
     } else if (qr) set({ phase: 'awaiting-qr' })
   }
 
-  const timer = setInterval(() => void settle(poll()), POLL_MS)
+  let timer = setInterval(() => void settle(poll()), POLL_MS)
   const stop = () => {
     isOver = true
     clearInterval(timer)
