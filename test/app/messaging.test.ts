@@ -82,10 +82,11 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
 
 test('a phone is linked to WhatsApp by a code, and stays linked until the phone ends it', async (t) => {
   const { outside, device, launch } = await prepare(t)
-  const whatsApp = await startWhatsApp(outside)
   const app = launch()
   const page = await openConnections(t)
   await page.getByRole('button', { name: 'Connect', exact: true }).nth(1).click()
+  await page.getByRole('dialog').getByText('WhatsApp has refused the connection').waitFor()
+  const whatsApp = await startWhatsApp(outside)
   await page.getByRole('img', { name: 'The code to scan' }).waitFor()
   whatsApp.scan((await page.evaluate(() => tarvioDaemon.whatsappQr())).qr!)
   await page.getByText('Linked.').waitFor()

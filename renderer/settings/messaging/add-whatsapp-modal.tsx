@@ -32,7 +32,7 @@ function PairingDialog({ usePairing, onClose }: { usePairing: Started['usePairin
       </ol>
       <div className="messaging-pairing" role="status" data-phase={phase}>
         {phase === 'init' && 'Starting connector…'}
-        {phase === 'awaiting-qr' && (qr ? <QrCode text={qr} /> : 'Generating code…')}
+        {phase === 'awaiting-qr' && (qr ? <QrCode text={qr} /> : `Generating code… ${error ?? ''}`)}
         {phase === 'connected' && 'Linked.'}
         {phase === 'error' && error}
       </div>

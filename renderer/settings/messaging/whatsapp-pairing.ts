@@ -39,14 +39,16 @@ export function startWhatsAppPairing(daemon: TarvioDaemonBridge, onClose: () => 
     if (isOver) return
     set({ qr })
     const account = accountsOf(status.ok ? status.value : null).find(({ id }) => id === ACCOUNT)
+    const { phase } = usePairing.getState()
     if (isOnline(account)) {
       stop()
       set({ phase: 'connected' })
       timer = setTimeout(onClose, LINKED_SHOWN_MS)
-    } else if (account?.lastError && isTerminalError(account.lastError) && usePairing.getState().phase !== 'init') {
+    } else if (account?.lastError && isTerminalError(account.lastError) && phase !== 'init') {
       stop()
       set({ phase: 'error', error: account.lastError })
     } else if (qr) set({ phase: 'awaiting-qr' })
+    else if (phase === 'awaiting-qr') set({ error: account?.lastError ?? null }) // it is tried again
   }
 
   let timer = setInterval(() => void settle(poll()), POLL_MS)
