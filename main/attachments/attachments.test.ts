@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { extname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import sharp from 'sharp'
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
@@ -230,4 +230,13 @@ test('pasted pictures get a file each, also two in one millisecond; what is no p
     { type: 'image', name: 'pasted image 1.png', mimeType: 'image/png', size: 1 },
     { name: 'pasted image 2.png', dataUrl: 'data:image/png;base64,Yg==' },
   ])
+})
+
+test('a picture that is copied for a coding CLI stays what it is', async () => {
+  for (const [type, ending] of Object.entries({ 'svg+xml': '.svg', tiff: '.tiff', jpeg: '.jpg', png: '.png' })) {
+    const path = (await ask('dori:save-screenshot-temp', `data:image/${type};base64,PHN2Zz4=`, 'my drawing'))!
+    const content = readFileSync(path, 'utf8')
+    rmSync(path)
+    assert.deepEqual([extname(path), content], [ending, '<svg>'])
+  }
 })

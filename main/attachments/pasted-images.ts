@@ -6,6 +6,7 @@ import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
 
 /** Other subtypes, such as that of SVG, hold more than letters and digits. */
 const HEAD = /^data:image\/(\w+);base64,/
+const HEAD_OF_ANY = /^data:image\/([\w.+-]+);base64,/
 /** Page titles may be longer than a file's name can be. */
 const MAX_NAME_LENGTH = 60
 
@@ -29,14 +30,14 @@ export class PastedImages {
     return { id: randomUUID(), type: 'image', name, path, mimeType: `image/${subtype}`, dataUrl, size: content.length }
   }
 
-  /** For a picture of a window or of a browser's tab, which a coding CLI is to look at. Answers its path. */
+  /** For a picture that a coding CLI is to look at, such as one of a browser's tab. Answers its path. */
   saveScreenshot(dataUrl: string, name: string): Promise<string> {
-    const [head = '', subtype = ''] = HEAD.exec(dataUrl) ?? []
+    const [head = '', subtype = 'jpeg'] = HEAD_OF_ANY.exec(dataUrl) ?? []
     const stem = join(
       tmpdir(),
       `tarvio-screenshot-${name.slice(0, MAX_NAME_LENGTH).replace(/[^a-zA-Z0-9]/g, '-')}-${this.#now()}`,
     )
-    const ending = subtype.toLowerCase() === 'png' ? '.png' : '.jpg'
+    const ending = `.${subtype.replace('jpeg', 'jpg').replace('+xml', '')}`
     return writeNewFile(stem, ending, Buffer.from(dataUrl.slice(head.length), 'base64'))
   }
 }
