@@ -27,7 +27,8 @@ const TEXTS_OF_OTHERS =
   /<(attached_tab|window_content|file_content|may_refer_to|forwarded_message)\b[\s\S]*?<\/\1>|^\[(?:Connected window|Screenshot saved at): .*\]$/gm
 
 /** The name of a file tells what was spoken of. Where it lies, and how a model is to read it, does not. */
-const ATTACHMENT = /^(\[Attached (?:file|folder|image): .*\])(?:\n(?:Path: |File path: |@|Use your ).*)+/gm
+const ATTACHMENT =
+  /^(\[Attached (?:file|folder|image): .*\])(?:\n(?:Path: |File path: |@|Copied from: |Use your ).*)+/gm
 /** The same for what came from a phone. That the line ends so is looked at once, not behind each "at:". */
 const SENT_FILE = /^\[The user attached a (?=.*\]$)(.+?) at: .*\]$/gm
 

@@ -3,9 +3,8 @@ import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { ImageDataUrl, TabAttachment } from '../../window-bridge/prompt-context.ts'
-import { MAX_IMAGE_BYTES } from '../engine/index.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
-import { smallerPicture } from '../files/smaller-picture.ts'
+import { LARGE_PICTURE_BYTES, smallerPicture } from '../files/smaller-picture.ts'
 
 const MAX_READ_BYTES = 200 * 1024 * 1024
 
@@ -55,12 +54,12 @@ export async function readPictureFile(path: string): Promise<ImageDataUrl | null
   return mimeType ? readPicture(path, mimeType) : null
 }
 
-/** Of one that is too large for models, as those of good cameras are, a smaller copy. */
+/** Of a photo a smaller copy, as models see no more: it is stored with the chat, and each request takes it along. */
 async function readPicture(path: string, type: string): Promise<ImageDataUrl> {
   const { size } = await requireRegularFile(path)
   if (size > MAX_READ_BYTES) throw new Error(`${path} is larger than 200 MB`)
   const file = await readFile(path)
-  const smaller = size > MAX_IMAGE_BYTES ? await smallerPicture(file) : null
+  const smaller = size > LARGE_PICTURE_BYTES ? await smallerPicture(file) : null
   const [content, mimeType] = smaller ? [smaller, 'image/jpeg'] : [file, type]
   return { dataUrl: `data:${mimeType};base64,${content.toString('base64')}`, mimeType, byteLength: content.length }
 }

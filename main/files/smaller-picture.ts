@@ -1,13 +1,13 @@
 /** What models look at is smaller still. Some services take no more than 5 MB or 8,000 pixels, and others less of each. */
 const MAX_SIDE = 2_000
 /** No picture is larger once it was made smaller: it would be sent again and again. */
-const MAX_BYTES = 3_000_000
+export const LARGE_PICTURE_BYTES = 3_000_000
 
 /** Null for one that is small already. Rejects for one that cannot be read. */
 export async function smallerPicture(picture: Buffer): Promise<Buffer | null> {
   const { default: sharp } = await import('sharp') // only few need it, and it takes a while to load
   const { width, height } = await sharp(picture).metadata()
-  if (Math.max(width, height) <= MAX_SIDE && picture.length <= MAX_BYTES) return null
+  if (Math.max(width, height) <= MAX_SIDE && picture.length <= LARGE_PICTURE_BYTES) return null
   return sharp(picture)
     .autoOrient()
     .resize({ width: MAX_SIDE, height: MAX_SIDE, fit: 'inside', withoutEnlargement: true })

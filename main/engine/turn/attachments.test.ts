@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import sharp from 'sharp'
 import { PNG } from '../engine-fixture.ts'
-import { asKnownKind, buildDocumentBlocks, describeDroppedAttachments, ImageBlocks } from './attachments.ts'
+import { buildDocumentBlocks, describeDroppedAttachments, ImageBlocks, sendablePicture } from './attachments.ts'
 
 const tooLarge = `data:image/png;base64,${'AAAA'.repeat((18.5 * 1024 * 1024) / 3)}`
 const refused: [dataUrl: unknown, reason: string][] = [
@@ -34,12 +34,20 @@ test('a picture is sent as what it is, or the user reads why not', () => {
 test('a drawing is sent as a picture that services know', async () => {
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="9" height="9"/></svg>'
   const dataUrl = `data:image/svg+xml;base64,${Buffer.from(drawing).toString('base64')}`
-  const known = await asKnownKind({ name: 'logo.svg', dataUrl })
+  const known = await sendablePicture({ name: 'logo.svg', dataUrl })
   assert.equal(new ImageBlocks().buildImageBlocks([known], 'gpt-5.4').kept.length, 1)
   const misnamed = { name: 'b.heic', dataUrl: PNG.replace('image/png', 'image/heic') }
   for (const image of [misnamed, { name: 'a.heic', dataUrl: 'data:image/heic;base64,AAAA' }]) {
-    assert.equal(await asKnownKind(image), image)
+    assert.equal(await sendablePicture(image), image)
   }
+})
+
+test('of a large photo a smaller copy is sent', async () => {
+  const photo = await sharp({ create: { width: 3_000, height: 400, channels: 3, background: 'red' } })
+    .png({ compressionLevel: 0 })
+    .toBuffer()
+  const { dataUrl } = await sendablePicture({ name: 'a', dataUrl: `data:image/png;base64,${photo.toString('base64')}` })
+  assert.match(dataUrl, /^data:image\/jpeg;base64,.{1,99999}$/)
 })
 
 test('a photo is sent as it was seen, whichever way the camera was held', async () => {

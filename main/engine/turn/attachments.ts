@@ -4,10 +4,10 @@ import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../windo
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { pictureTypeOf } from '../../files/picture-type.ts'
-import { pictureForModels, smallerPicture } from '../../files/smaller-picture.ts'
+import { LARGE_PICTURE_BYTES, pictureForModels, smallerPicture } from '../../files/smaller-picture.ts'
 import { uprightPhoto } from '../../files/upright-photo.ts'
 
-export const MAX_IMAGE_BYTES = 18 * 1024 * 1024
+const MAX_IMAGE_BYTES = 18 * 1024 * 1024
 
 export type ImageCheck =
   { ok: true; dataUrl: string; mimeType: string; byteLength: number } | { ok: false; reason: string }
@@ -43,11 +43,14 @@ function typeOf(payload: string): string | undefined {
   return pictureTypeOf(Buffer.from(payload.slice(0, 32), 'base64'))
 }
 
-/** A drawing or a scan, which services would refuse, as a picture of a kind that they know. Others stay as they are. */
-export async function asKnownKind(image: ChatImageAttachment): Promise<ChatImageAttachment> {
+/**
+ * A drawing or a scan, which services would refuse, as a picture of a kind that they know, and of a large photo a smaller copy:
+ * each request of the conversation takes it along. Others stay as they are.
+ */
+export async function sendablePicture(image: ChatImageAttachment): Promise<ChatImageAttachment> {
   const [head] = DATA_URL_HEAD.exec(image.dataUrl) ?? []
   const payload = head && image.dataUrl.slice(head.length)
-  if (!payload || typeOf(payload)) return image
+  if (!payload || (typeOf(payload) && payload.length * 0.75 <= LARGE_PICTURE_BYTES)) return image
   try {
     const picture = await pictureForModels(Buffer.from(payload, 'base64'))
     return { ...image, dataUrl: `data:image/jpeg;base64,${picture.toString('base64')}` }

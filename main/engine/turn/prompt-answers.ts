@@ -4,7 +4,7 @@ import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../windo
 import { retoldConversation } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
-import { asKnownKind, buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
+import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks, sendablePicture } from './attachments.ts'
 import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
 import type { Prompt } from './prompt.ts'
 import { isVersionOf } from './shown-messages.ts'
@@ -32,7 +32,7 @@ export class PromptAnswers {
       emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
     }
 
-    const pictures = prompt.images?.length ? await Promise.all(prompt.images.map(asKnownKind)) : []
+    const pictures = prompt.images?.length ? await Promise.all(prompt.images.map(sendablePicture)) : []
     const { images, documents, dropped } = this.#checkAttachments(activeModel, pictures, prompt.documents)
     const note = describeDroppedAttachments(dropped)
     // The blank line keeps the answer from going on in the last line of the list.

@@ -91,10 +91,16 @@ type PackedImage = { block: string; image?: ChatImageAttachment; path?: string; 
 
 /** A model that sees the picture needs its path, too: it may be asked to change it. */
 async function packImage(tarvio: TarvioBridge, attachment: TabAttachment, reader: PromptReader): Promise<PackedImage> {
-  const { name } = inOneLine(attachment)
+  const { name, path: original } = inOneLine(attachment)
   const { dataUrl, path } = await resolveImage(tarvio, attachment, reader)
   const place = path && withoutLineBreaks(path)
-  const lines = [`[Attached image: ${name}]`, place && `File path: ${place}`, place && reader === 'cli' && `@${place}`]
+  const isCopy = place && original && ![place, name].includes(original)
+  const lines = [
+    `[Attached image: ${name}]`,
+    place && `File path: ${place}`,
+    place && reader === 'cli' && `@${place}`,
+    isCopy && `Copied from: ${original}`,
+  ]
   const problem = path ? 'is too large or cannot be read' : 'has no inline data and no readable path'
   return {
     block: lines.filter(Boolean).join('\n'),

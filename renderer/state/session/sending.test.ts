@@ -205,16 +205,20 @@ test('whoever takes over learns which files the user has sent', () => {
 })
 
 test('a coding CLI gets paths and texts in the prompt, whatever model the API chats would use', async () => {
-  const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
+  const overlay = openOverlay({
+    'dori:extract-file-text': 'Text of the file',
+    'dori:save-screenshot-temp': '/copies/c.png',
+  })
   const { addAttachments, setChatMode, sendMessage } = overlay.store.getState()
   setChatMode('codex')
-  addAttachments([pdf, picture])
+  addAttachments([pdf, picture, { ...picture, name: 'c d.png', path: '/d/c d.png' }])
   await sendMessage('Sum it up')
   const [prompt, tabId, options] = overlay.sentOn('dori:codex-send')[0] ?? []
   assert.match(String(prompt), /^<tarvio_mode_instructions>\nMode: Chat\.[^<]*<\/tarvio_mode_instructions>\n\n/)
   assert.match(String(prompt), /<file_content>\nText of the file\n<\/file_content>\n\nSum it up$/)
-  assert.match(String(prompt), /\[Attached image: b\.png\]\nFile path: \/d\/b\.png\n@\/d\/b\.png/)
-  assert.deepEqual([tabId, options], [overlay.tab().id, { images: ['/d/b.png'] }])
+  assert.match(String(prompt), /\[Attached image: b\.png\]\nFile path: \/d\/b\.png\n@\/d\/b\.png\n\n/)
+  assert.match(String(prompt), /\nFile path: \/copies\/c\.png\n@\/copies\/c\.png\nCopied from: \/d\/c d\.png\n/)
+  assert.deepEqual([tabId, options], [overlay.tab().id, { images: ['/d/b.png', '/copies/c.png'] }])
 })
 
 const refusals = [
