@@ -57,6 +57,7 @@ const probes: { found: string; key?: string; answer?: Answer; state: string; set
     answer: json({ error: { errors: [{ reason: 'userRateLimitExceeded' }] } }, 403),
     state: 'healthy',
   },
+  { found: "GitHub's limit", answer: json({ message: 'API rate limit exceeded for user' }, 403), state: 'healthy' },
   { found: 'a service in trouble', answer: status(500), state: 'stale' },
   { found: 'a broken connection', answer: (_call, response) => void response.destroy(), state: 'stale' },
   {

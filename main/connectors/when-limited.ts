@@ -18,8 +18,8 @@ export async function againWhenLimited<Answer extends ServiceAnswer>(
   return send()
 }
 
-/** Google often says so with the status of a refusal. */
+/** Google and GitHub often say so with the status of a refusal. */
 export async function isLimited(answer: ServiceAnswer): Promise<boolean> {
   if (answer.status !== 403) return answer.status === 429
-  return /LimitExceeded|RATE_LIMIT/.test('clone' in answer ? await answer.clone().text() : answer.body)
+  return /LimitExceeded|rate.limit/i.test('clone' in answer ? await answer.clone().text() : answer.body)
 }
