@@ -1,14 +1,18 @@
 /**
- * What some services answer, as a person reads it. Notion and Slack say every word twice, among a dozen remarks on how it looks: of
- * a page or a channel, a model would get no more than the beginning.
+ * What some services answer, as a person reads it. Notion, Slack and Google Docs put a dozen remarks around each sentence, most on
+ * its looks: of a page or a channel, a model would get no more than the beginning.
  */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 import { isGmailAddress, withReadableMails } from './google/readable-mails.ts'
 
+const WORDY_HOSTS = ['api.notion.com', 'slack.com', 'docs.googleapis.com']
+/** In Google Docs. */
+const LOOKS = ['textStyle', 'documentStyle', 'namedStyles']
+
 /** Whether the answer gets much shorter. */
 export function isWordy(url: string): boolean {
-  return isGmailAddress(url) || ['api.notion.com', 'slack.com'].includes(URL.parse(url)?.hostname ?? '')
+  return isGmailAddress(url) || WORDY_HOSTS.includes(URL.parse(url)?.hostname ?? '')
 }
 
 export function withReadableAnswer(url: string, answer: string): string {
@@ -18,8 +22,13 @@ export function withReadableAnswer(url: string, answer: string): string {
 
 /** Called for the innermost values first. */
 function toPlain(name: string, value: unknown): unknown {
+  if (LOOKS.includes(name)) return undefined
+  if (name === 'paragraphStyle' && isRecord(value)) return value.namedStyleType // tells the headings
   if (Array.isArray(value) && value.length > 0) {
     if (value.every((piece) => isRecord(piece) && isText(piece.plain_text))) return value.map(writePiece).join('')
+    if (value.every((piece) => isRecord(piece) && isRecord(piece.textRun))) {
+      return value.map(({ textRun }) => textRun.content).join('')
+    }
     const repeatsText = name === 'blocks' && value.every((block) => isRecord(block) && block.type === 'rich_text')
     return repeatsText ? undefined : value
   }

@@ -110,9 +110,9 @@ test('an agent that asks Pipedream for a service reaches it however the user has
   )
 })
 
-test('an agent gets the words of Notion and Slack without all that is said of their looks', async () => {
-  tokens = { slack: 'token', notion: 'token' }
-  connected = ['slack', 'notion']
+test('an agent gets the words of Notion, Slack and Google Docs without all that is said of their looks', async () => {
+  tokens = { slack: 'token', notion: 'token', gdocs: 'token' }
+  connected = ['slack', 'notion', 'gdocs']
   const text = (plain_text: string, href: string | null) => ({ text: { content: plain_text }, plain_text, href })
   const paragraph = { rich_text: [text('See ', null), text('the plan', 'https://x.example')] }
   const block = { object: 'block', id: 'b1', parent: {}, has_children: true, type: 'paragraph', paragraph }
@@ -138,6 +138,16 @@ test('an agent gets the words of Notion and Slack without all that is said of th
   const url = 'https://slack.com/api/conversations.history?channel=C1'
   const messages = await connector_api({ connector: 'slack', url }, setting)
   assert.deepEqual(JSON.parse(textOf(messages)), { messages: [{ text: 'Noon?' }, ofBot] })
+
+  const elements = ['Lesson ', '1\n'].map((content) => ({ textRun: { content, textStyle: { bold: true } } }))
+  const heading = { elements, paragraphStyle: { namedStyleType: 'HEADING_1', direction: 'LEFT_TO_RIGHT' } }
+  outside.on('GET docs.googleapis.com/v1/documents/d1', json({ body: { content: [{ paragraph: heading }] } }))
+  const lesson = await connector_api(
+    { connector: 'gdocs', url: 'https://docs.googleapis.com/v1/documents/d1' },
+    setting,
+  )
+  const plain = { elements: 'Lesson 1\n', paragraphStyle: 'HEADING_1' }
+  assert.deepEqual(JSON.parse(textOf(lesson)), { body: { content: [{ paragraph: plain }] } })
 })
 
 test('an agent reads and writes mails as text, which Gmail has in base64', async () => {
