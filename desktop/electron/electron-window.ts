@@ -38,6 +38,7 @@ export class ElectronWindow implements AppWindow {
   readonly id: number
   readonly page: WebContents
   readonly #options: WindowOptions
+  readonly #place: Rect
   readonly #window: BrowserWindow
   readonly #pointer: PointerForwarding
   readonly #events = new EventEmitter<WindowEvents>().setMaxListeners(0)
@@ -45,9 +46,10 @@ export class ElectronWindow implements AppWindow {
 
   constructor(options: WindowOptions) {
     this.#options = options
+    this.#place = options.place()
     this.#window = new BrowserWindow({
       ...LOOKS[options.kind],
-      ...options.place(),
+      ...this.#place,
       title: options.title,
       icon: options.icon,
       backgroundColor: options.background,
@@ -94,8 +96,9 @@ export class ElectronWindow implements AppWindow {
     return this.gone ? { x: 0, y: 0, width: 0, height: 0 } : this.#window.getBounds()
   }
 
+  /** With its size: on a display scaled to 125 %, Electron rounds the one that it reads, and the window grows with each step. */
   moveTo(x: number, y: number) {
-    if (!this.gone) this.#window.setPosition(wholePixels(x), wholePixels(y))
+    if (!this.gone) this.#window.setBounds({ ...this.#place, x: wholePixels(x), y: wholePixels(y) })
   }
 
   show() {
