@@ -81,6 +81,33 @@ test('what is deleted while the app is at work on it is stopped, and nobody is a
   assert.deepEqual(phone.texts, ['ada: Hello'])
 })
 
+test('a "Stop" ends at once what its writer has asked for, and nobody else', async (t) => {
+  const stopped: string[] = []
+  const phone = createPhone(t, {
+    ask(signal) {
+      const question = phone.questions.at(-1)!
+      if (question.startsWith('stop')) return Promise.resolve({ ok: true, text: 'Stop what?', model: null })
+      return new Promise((resolve) => {
+        signal.addEventListener('abort', () => {
+          stopped.push(question)
+          resolve({ ok: false, reason: 'interrupted', error: 'aborted' })
+        })
+      })
+    },
+  })
+  phone.pair('ada', 'leo')
+  phone.write('leo', 'Water the garden')
+  phone.write('ada', 'Delete the folder')
+  phone.write('ada', 'Then write to Bob')
+  await phone.asked(2)
+  phone.write('ada', 'Stop!')
+  await phone.sent(1)
+  phone.write('ada', 'stop') // there is nothing to stop any more
+  await phone.sent(2)
+  assert.match(phone.texts[0]!, /^ada: I have stopped/)
+  assert.deepEqual([stopped, phone.questions.slice(2)], [['Delete the folder'], ['stop']])
+})
+
 test('whoever answers knows what a message replies to, and what the person was told since they last wrote', async (t) => {
   const phone = createPhone(t)
   phone.pair('ada')

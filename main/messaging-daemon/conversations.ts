@@ -35,9 +35,13 @@ const LAST_SEND_TIMEOUT_MS = 1_000
 const UNREACHABLE = 'Tarvio is not running on your computer right now, so please send this again once it is open.'
 const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
 const FAILED = 'I could not answer that. Please have a look at Tarvio on your computer.'
+const STOPPED = 'I have stopped. Please check what is done already.'
 const unsentText = (file: string) => `The file ${file} could not be sent here.`
 const invitationText = (code: string) =>
   `To talk to Tarvio, type the code ${code} into Tarvio on the computer, under Settings → Connections. It is valid for one hour.`
+
+/** It can't wait for its turn, or the computer would first finish what it is to stop. */
+const STOP = /^\W*(?:stopp?|halt|cancel|abort)\W*$/i
 
 type Dependencies = {
   store: ExternalChannelStore
@@ -92,14 +96,28 @@ export class Conversations {
     const peer = { isGroup: group !== null, ...(displayName && { displayName }) }
     const more = { ...(sentAt && { sentAt }), ...(repliedTo && { repliedTo }), ...(parts && { parts }) }
     const stored: Stored = { files, peer, ...more }
-    const isNew = store.insertNewMessage({
+    const record: ExternalChannelMessage = {
       ...newMessage(account.id, threadKey, sourceId, now()),
       peerId: person.id,
       direction: 'in',
       text,
       mediaJson: JSON.stringify(stored),
-    })
-    if (isNew) this.#work(account.id, threadKey, 'in')
+    }
+    if (!store.insertNewMessage(record)) return
+    if (STOP.test(text) && this.#stopWorkBefore(record)) this.#reply(record, STOPPED)
+    else this.#work(account.id, threadKey, 'in')
+  }
+
+  /** Of the same person. False when there was nothing to stop. */
+  #stopWorkBefore({ id, accountId, threadKey, peerId }: ExternalChannelMessage): boolean {
+    const { store } = this.#dependencies
+    const open = store
+      .listMessages(accountId, threadKey)
+      .filter(
+        (other) => other.direction === 'in' && !other.brainSessionId && other.peerId === peerId && other.id !== id,
+      )
+    for (const other of open) this.#takeBack(other.id)
+    return open.length > 0
   }
 
   /** What is edited too late has been read already. What is deleted is also stopped. */
@@ -108,7 +126,10 @@ export class Conversations {
       for (const part of parts ?? [{ sourceId, text }]) this.#edit(accountId, threadKey, part)
       return
     }
-    const id = idOf(accountId, threadKey, sourceId)
+    this.#takeBack(idOf(accountId, threadKey, sourceId))
+  }
+
+  #takeBack(id: string) {
     this.#dependencies.store.changeWaitingMessage(id, null)
     for (const [asked, work] of this.#asked) if (asked.id === id) work.abort()
   }
