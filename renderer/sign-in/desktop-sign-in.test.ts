@@ -143,6 +143,15 @@ const failures = [
     says: /could not save the app session.*disk full/,
   },
   {
+    what: 'the session that came with the ticket is refused, and no other can be made',
+    arrange() {
+      polls = [{ ...ticket, sessionJwt: 'a.b.c' }]
+      answers = [{ ok: false, error: 'disk full' }]
+      Object.assign(clerk.client.signIn, { create: async () => ({ status: undefined }) })
+    },
+    says: /could not save the app session.*disk full/,
+  },
+  {
     what: 'the browser does not open',
     arrange: () => link.answer('tarvio:open-external', () => new Promise(() => {})),
     says: /could not confirm the browser opened/,

@@ -129,16 +129,20 @@ class TicketSession {
 
   async save() {
     const { userId, sessionJwt, account } = this.#ticket
+    let refusal: unknown
     if (sessionJwt) {
       try {
         return await this.#notify(userId, sessionJwt, account)
       } catch (error) {
         this.#signal.throwIfAborted()
+        refusal = error
         const consequence = 'browser JWT session save failed; falling back to ticket sign-in'
         console.warn(`[tarvio:onboarding] ${consequence}`, error)
       }
     }
-    const sessionId = await this.#signInWithTicket()
+    const sessionId = await this.#signInWithTicket().catch((error) => {
+      throw refusal ?? error // the account service of this computer makes no sessions, and that is not what went wrong
+    })
     if (!sessionId) return this.#notifyOfExistingSession()
 
     const activating = this.#clerk.setActive({ session: sessionId, navigate: () => {} })
