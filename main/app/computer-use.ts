@@ -11,8 +11,7 @@ type Dependencies = {
   log: Log
 }
 
-/** Null without an installed Claude Code, which does the work. */
-export function startComputerUse(dependencies: Dependencies): ComputerUseDispatcher | null {
+export function startComputerUse(dependencies: Dependencies): ComputerUseDispatcher {
   const { desktopController, locateSessionFolder, broadcastToWindows, log } = dependencies
   const dispatcher = desktopController.createDispatcher({
     locateSessionFolder,
@@ -21,8 +20,10 @@ export function startComputerUse(dependencies: Dependencies): ComputerUseDispatc
       if (event.type !== 'per-task-approval-confirmed') broadcastToWindows('computer-use:permission', event)
     },
   })
-  if (!dispatcher) log('computer-use', '[dispatcher] Claude Code binary not found; control_computer unavailable')
-  dispatcher?.on((event) => broadcastToWindows('computer-use:event', event))
+  if (!desktopController.getComputerUseDispatcher()) {
+    log('computer-use', '[dispatcher] Claude Code binary not found; control_computer unavailable')
+  }
+  dispatcher.on((event) => broadcastToWindows('computer-use:event', event))
   return dispatcher
 }
 

@@ -1,6 +1,6 @@
 import { isNumber } from '../../window-bridge/shapes.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
-import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
+import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import type { SubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import type { LocalMethods } from '../local-bridge/local-methods.ts'
 import type { MainProcessTools } from './main-process-tool-server.ts'
@@ -9,18 +9,18 @@ type Dependencies = {
   localMethods: LocalMethods
   subscriptionTools: SubscriptionTools
   agentManager: AgentManager
-  computerUseDispatcher: ComputerUseDispatcher | null
+  desktopController: DesktopController
 }
 
 export function createMainProcessTools(dependencies: Dependencies): MainProcessTools {
-  const { localMethods } = dependencies
+  const { localMethods, desktopController } = dependencies
   return {
     ...Object.fromEntries(
       localMethods.listNames().map((name) => [name, (...call) => localMethods.invokeLocalMethod(name, ...call)]),
     ),
     ...offerSubscriptionTools(dependencies),
     control_computer: async ({ task, returnScreenshot, timeoutMs }, signal) =>
-      dependencies.computerUseDispatcher?.dispatch(typeof task === 'string' ? task : '', {
+      desktopController.getComputerUseDispatcher()?.dispatch(typeof task === 'string' ? task : '', {
         returnScreenshot: !!returnScreenshot,
         timeoutMs: isNumber(timeoutMs) ? timeoutMs : undefined,
         signal,

@@ -238,8 +238,7 @@ async function startComputerControl(frame: Frame, services: Services) {
   // Programs find one server. A second instance that took its place would leave them without any when it ends.
   if (!shell.app.holdSingleInstance()) return
   await attempt('[ipc] main-process tools not started', async () => {
-    const tools = createMainProcessTools({ ...services, computerUseDispatcher: dispatcher })
-    const endpoint = await services.mainProcessToolServer.start(tools)
+    const endpoint = await services.mainProcessToolServer.start(createMainProcessTools(services))
     log('computer-use', `[ipc] main-process port published on :${endpoint.port}`)
     shell.app.onBeforeQuit(() => attempt('[ipc] main-process tools did not stop', () => endpoint.close()))
   })

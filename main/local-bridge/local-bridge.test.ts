@@ -17,7 +17,7 @@ async function openOffice(t: TestContext) {
   const { id: sectionId } = orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
   const [worker, boss] = [await office.hire('Worker', { sectionId }), await office.hire('Boss', { sectionId })]
   managerSeats.assignManager('department', sectionId, boss.id)
-  const app = await mainProcessToolServer.start(createMainProcessTools({ ...office, computerUseDispatcher: null }))
+  const app = await mainProcessToolServer.start(createMainProcessTools(office))
   t.after(() => app.close())
 
   const openCli = (agentId?: string, environment: NodeJS.ProcessEnv = {}) => {

@@ -14,13 +14,13 @@ test('the user sees what Claude Code does on their desktop, and ends it; the nex
   const device = new Device(t)
   device.signIn()
   const programs = new FakePrograms(device.home)
-  programs.install('claude', `[ "$1" = auth ] || exec '${process.execPath}' '${CLAUDE}'`)
   device.launch([], {
     TMPDIR: device.home,
     TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
     PATH: `${programs.folder}:${process.env.PATH}`,
   })
   const page = await findWindow(t, '/')
+  programs.install('claude', `[ "$1" = auth ] || exec '${process.execPath}' '${CLAUDE}'`) // as the wizard does, after the start
   const controlComputer = (task: string) =>
     callMainProcess(join(device.home, '.tarvio'), 'control_computer', { task }, new AbortController().signal)
 

@@ -28,15 +28,14 @@ export class DesktopController {
   }
 
   /**
-   * null when Claude Code is not installed. Each session works in the folder that belongs to the mounted account by then. The
-   * permission events come from the menus that it shows while it runs.
+   * Each session works in the folder that belongs to the mounted account by then. The permission events come from the menus that
+   * Claude Code shows while it runs.
    */
   createDispatcher(options: {
     locateSessionFolder: () => string
     onPermissionEvent: (event: ComputerUsePermissionEvent) => void
-  }): ComputerUseDispatcher | null {
+  }): ComputerUseDispatcher {
     const { programs, homeFolder, log } = this.#dependencies
-    if (!findClaudeBinary(programs, homeFolder)) return null
     const session = new PtyClaudeSession({
       findProgram() {
         const program = findClaudeBinary(programs, homeFolder)
@@ -54,8 +53,9 @@ export class DesktopController {
     return this.#dispatcher
   }
 
-  /** null when there is none. */
+  /** null as long as no Claude Code is found. The wizard may install it after the start, and the terminal's PATH comes late too. */
   getComputerUseDispatcher(): ComputerUseDispatcher | null {
-    return this.#dispatcher
+    const { programs, homeFolder } = this.#dependencies
+    return findClaudeBinary(programs, homeFolder) ? this.#dispatcher : null
   }
 }
