@@ -72,7 +72,7 @@ export async function listClassroomCoursework(request: ServiceRequest, args: Too
     coursesQueried: courses.map(({ id, name }) => ({ id, name })),
     skippedCourses,
     assignments: found.slice(0, count),
-    ...(found.length === 0 && { message: noWork }),
+    ...(found.length + skippedCourses.length === 0 && { message: noWork }),
   }
 }
 

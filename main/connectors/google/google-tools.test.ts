@@ -273,10 +273,13 @@ test('courses are listed with their next work, also where one cannot be read', a
 
 test('a model is told that there is more school work, and which courses there are', async () => {
   const courseWork = { courseWork: [{ title: 'one' }, { title: 'two' }] }
-  const { request } = google({ courses: { courses: [{ id: 'c1', name: 'Mathematics 9b' }] }, courseWork })
+  const courses = { courses: [{ id: 'c1', name: 'Mathematics 9b' }] }
+  const { request } = google({ courses, courseWork })
   const some = await listClassroomCoursework(request, { includeWithoutDueDate: true, maxResults: 1 })
   assert.match(some.message!, /not all assignments/)
   const none = await listClassroomCoursework(request, { courseName: 'Maths' })
+  const unread = await listClassroomCoursework(google({ courses, courseWork: new Error('403') }).request, {})
+  assert.equal(unread.message, undefined, 'what could not be read may hold some')
   assert.equal(none.message, 'No course has "maths" in its name. There are: Mathematics 9b')
 })
 
