@@ -40,8 +40,8 @@ const unsentText = (file: string) => `The file ${file} could not be sent here.`
 const invitationText = (code: string) =>
   `To talk to Tarvio, type the code ${code} into Tarvio on the computer, under Settings → Connections. It is valid for one hour.`
 
-/** It can't wait for its turn, or the computer would first finish what it is to stop. */
-const STOP = /^\W*(?:stopp?|halt|cancel|abort)\W*$/i
+/** It can't wait for its turn, or the computer would first finish what it is to stop. In a group, the bot is mentioned with it. */
+const STOP = /^(?:@\w+|[^\p{L}\p{N}])*(?:stopp?|halt|cancel|abort)(?:@\w+|[^\p{L}\p{N}])*$/iu
 
 type Dependencies = {
   store: ExternalChannelStore
