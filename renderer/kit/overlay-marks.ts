@@ -5,7 +5,7 @@
  * of the hosted sign-in service are not ours, and get them from `sign-in/clerk-hitbox-bridge.ts`.
  */
 
-const hitArea = { 'data-tarvio-hitbox': '' }
+export const hitArea = { 'data-tarvio-hitbox': '' }
 const interfacePointer = { 'data-tarvio-ui': '' }
 
 /** A press in here never moves the window: text that can be selected, lists, sliders, canvases. */

@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom'
 import { returnFocus } from './focus.ts'
 import { levels } from './levels.ts'
 import { backdrop as fade } from './motion.ts'
-import { floatingMarks } from './overlay-marks.ts'
+import { floatingMarks, hitArea } from './overlay-marks.ts'
 import { useOpenThing, usePageFrame } from './page-frame.ts'
 import './zoom-layer.css'
 
@@ -43,7 +43,7 @@ export function ZoomLayer({ picture, name, onClose }: ZoomLayerProps) {
           {...fade}
           {...floatingMarks}
         >
-          <img src={picture} alt={name} />
+          <img src={picture} alt={name} {...hitArea} />
         </motion.button>
       )}
     </AnimatePresence>,

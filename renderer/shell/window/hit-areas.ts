@@ -23,7 +23,7 @@ export class HitAreas {
     this.#areas = [...document.querySelectorAll(HIT_AREA)]
     const rects = this.#areas
       .map((area) => area.getBoundingClientRect())
-      .filter(({ width, height }) => (width > 0 || height > 0) && (width < innerWidth || height < innerHeight))
+      .filter(({ width, height }) => (width > 0 || height > 0) && width < innerWidth)
     if (!rects.length) return null
     const left = Math.min(...rects.map((rect) => rect.left))
     const top = Math.min(...rects.map((rect) => rect.top))
