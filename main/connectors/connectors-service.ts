@@ -4,6 +4,7 @@
  */
 import { accessNote, findConnector } from '../../window-bridge/connector-catalog.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { readAnswerStart, requireText } from '../answer-start.ts'
 import { cutText } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
 import { contentOf } from '../engine/tools/argument-values.ts'
@@ -28,6 +29,8 @@ import { fetchWithToken } from './token-fetch.ts'
 
 const MAX_ERROR_LENGTH = 1_000
 const MAX_TEXT_LENGTH = 4_000
+/** An address may lead to a film. */
+const MAX_READ_LENGTH = 40_000_000
 const CONNECTOR_REQUEST = 'tarvio_connector_request'
 
 type Dependencies = ServiceRequestsDependencies & {
@@ -157,12 +160,14 @@ export class ConnectorsService {
     const request = { method, ...(body && { body }) }
     const response = await fetchWithToken(app, url, { ...request, ...(signal && { signal }) }, this.#dependencies)
     const answer = response
-      ? { ok: response.ok, status: response.status, body: await response.text() }
+      ? { ok: response.ok, status: response.status, body: await readAnswerStart(response, MAX_READ_LENGTH) }
       : await pipedream.pipedreamProxyRequest({ appSlug: app, url, ...request })
     if (!answer.ok) {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
-    return parseJson(withReadableAnswer(url, answer.body)) ?? { text: cutText(answer.body, MAX_TEXT_LENGTH) }
+    return (
+      parseJson(withReadableAnswer(url, answer.body)) ?? { text: cutText(requireText(answer.body), MAX_TEXT_LENGTH) }
+    )
   }
 
   async #callServerTool(name: string, args: ToolArguments, signal?: AbortSignal) {

@@ -1,6 +1,7 @@
 /** Requests to the services that the user has connected, in the user's name. */
 import { findConnector } from '../../../../window-bridge/connector-catalog.ts'
 import { connectorsMatch } from '../../../../window-bridge/connector-names.ts'
+import { readAnswerStart, requireText } from '../../../answer-start.ts'
 import {
   type ConnectedApps,
   fetchWithToken,
@@ -17,7 +18,6 @@ import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
-import { readAnswerStart, requireText } from '../files/file-tools.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_ANSWER_LENGTH = 5_120

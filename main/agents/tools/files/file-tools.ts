@@ -1,5 +1,6 @@
 /** Plain access to the web, to the files of the agent's working folder and to a shell in it. */
 import { basename, dirname, join, resolve } from 'node:path'
+import { readAnswerStart, readStart } from '../../../answer-start.ts'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
@@ -12,7 +13,6 @@ import { findWrittenName } from '../../../files/find-written-name.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
-import { pageDecoder } from '../../../page-decoder.ts'
 import { captureCommand } from '../../../programs/capture-command.ts'
 import { tellingDoubt } from '../../../unanswered-act.ts'
 import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
@@ -151,35 +151,4 @@ export async function readFileStart(path: string, length: number, { run }: ToolS
   const text = await readStart(readTextChunks(path, { signal: run.signal }), length)
   if (text.includes('\0')) throw binaryFileError(path, size)
   return text
-}
-
-/** Of an answer that may be a film, or never end. */
-export async function readAnswerStart({ body, headers, ok, status }: Response, length: number): Promise<string> {
-  const text = await readStart(decode(body ?? [], headers.get('content-type') ?? ''), length)
-  if (!ok && !text.trim()) throw new Error(`HTTP ${status}`) // many services answer nothing, too, when all went well
-  return requireText(text)
-}
-
-/** A picture or a PDF file, read as text, is rubbish that costs as much as a book. */
-export function requireText(answer: string): string {
-  if (answer.includes('\0')) throw new Error('The answer is a file without plain text, which this tool cannot read.')
-  return answer
-}
-
-async function* decode(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>, type: string) {
-  let decoder: ReturnType<typeof pageDecoder> | undefined
-  for await (const chunk of chunks) {
-    decoder ??= pageDecoder(chunk, type)
-    yield decoder.decode(chunk, { stream: true })
-  }
-}
-
-/** What follows, perhaps without an end, is not waited for. */
-async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
-  let text = ''
-  for await (const chunk of chunks) {
-    text += chunk
-    if (text.length > length) break
-  }
-  return markCut(text, length)
 }
