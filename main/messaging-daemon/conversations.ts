@@ -34,7 +34,8 @@ const LAST_SEND_TIMEOUT_MS = 1_000
 
 const UNREACHABLE = 'Tarvio is not running on your computer right now, so please send this again once it is open.'
 const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
-const FAILED = 'I could not answer that. Please have a look at Tarvio on your computer.'
+const FAILED =
+  'I could not answer that. Please try again in a minute. If it fails again, have a look at Tarvio on your computer.'
 const STOPPED = 'I have stopped. Please check what is done already.'
 const unsentText = (file: string) => `The file ${file} could not be sent here.`
 const invitationText = (code: string) =>
