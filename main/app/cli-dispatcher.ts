@@ -40,6 +40,7 @@ export class CliDispatcher {
     prompt: string,
     threadKey: string,
     externalContext: ExternalContext,
+    onTurn?: () => void,
   ): Promise<CliAnswer | null> {
     const daemon = this.#daemons.get(model)
     if (!daemon) return null
@@ -50,7 +51,7 @@ export class CliDispatcher {
       hasUsedTools = true
     }
     try {
-      for await (const event of daemon.send({ text: prompt, threadKey, externalContext, onToolCall })) {
+      for await (const event of daemon.send({ text: prompt, threadKey, externalContext, onTurn, onToolCall })) {
         if (event.type === 'text_chunk') text += event.text
         if (event.type === 'tool_call_complete' && event.result) results.push(event.result)
         if (event.type === 'error') throw new Error(event.message)

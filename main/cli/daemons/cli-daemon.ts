@@ -15,6 +15,8 @@ export type DaemonMessage = {
   /** By which the CLI knows the conversation, for those who know it. */
   sessionId?: string
   externalContext?: ExternalContext
+  /** Until then, others were being answered. */
+  onTurn?: () => void
   /** Also for those tools of which no event tells. What was begun with one must not be done again by somebody else. */
   onToolCall?: () => void
 }
@@ -73,6 +75,7 @@ export class CliDaemon {
         release = await externalBridgeContext.hold(externalContext)
         if (signal.aborted) return yield sessionDead(null, null)
       }
+      message.onTurn?.()
       const conversation = sessionId ?? (threadKey ? threads.find(threadKey) : null)
       for await (const event of program.answer(message, conversation, signal)) {
         // What was stopped may belong to an account that has left.

@@ -103,7 +103,8 @@ export function listCandidates(
   return [...new Set([...CLI_MODELS, ...models.filter((model) => !isSmall(model)), ...models.filter(isSmall)])]
 }
 
-type Candidate = { ask: () => Promise<Outcome>; stop: () => void }
+/** `onTurn` is called when it begins, where it has to wait for others. */
+type Candidate = { ask: (onTurn: () => void) => Promise<Outcome>; stop: () => void }
 
 function cliCandidate(
   model: string,
@@ -113,8 +114,8 @@ function cliCandidate(
 ): Candidate {
   const prompt = buildExternalChannelContext(envelope, text, 'subscription_create')
   return {
-    async ask() {
-      const answer = await cliDispatcher.send(model, prompt, tabId, externalContext)
+    async ask(onTurn) {
+      const answer = await cliDispatcher.send(model, prompt, tabId, externalContext, onTurn)
       if (answer?.brokeOff) return { text: BROKE_OFF }
       return answer && { text: answerTextOf(answer.text) }
     },
@@ -161,7 +162,7 @@ async function withCandidateTimeout(
   }, timeoutMs)
   gone.addEventListener('abort', stop)
   try {
-    return await Promise.race([ask(), late.promise])
+    return await Promise.race([ask(() => timer.refresh()), late.promise])
   } finally {
     clearTimeout(timer)
     gone.removeEventListener('abort', stop)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { PUBLIC_INTERNAL_ANSWER } from '../../../window-bridge/public-text.ts'
 import type { CliAnswer } from '../../app/cli-dispatcher.ts'
 import type { Prompt } from '../../engine/index.ts'
@@ -126,6 +127,23 @@ test('a CLI that stalls is stopped, and the writer is told', async (t) => {
   })
   assert.partialDeepStrictEqual(await post({ envelope: ENVELOPE }, 'new'), { ok: true, timedOut: true })
   assert.deepEqual(stopped, [`claude-code ${THREAD}`])
+})
+
+test('a message that waits until a CLI has answered others still has all its time', async (t) => {
+  const { post } = await startBridge(t, {
+    candidateTimeoutMs: 1_000,
+    cliDispatcher: {
+      isCliModel: () => true,
+      async send(_model, _prompt, _thread, _context, onTurn) {
+        await delay(600)
+        onTurn?.()
+        await delay(600)
+        return { text: 'Watered' }
+      },
+      abort() {},
+    },
+  })
+  assert.partialDeepStrictEqual(await post({ envelope: ENVELOPE }, 'new'), { ok: true, text: 'Watered' })
 })
 
 test('what comes before the keys can be read waits for them', async (t) => {
