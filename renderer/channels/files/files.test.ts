@@ -188,7 +188,7 @@ test('the user sees what the agent adds to the open file and saves it along, or 
 
 test("an agent's change of a channel's file shows, and what the user has typed stays", async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
-  const texts: Record<string, string> = { plan: 'one\r\n', seeds: 'tulips' }
+  const texts: Record<string, string> = { plan: 'one\r\n', seeds: 'tulips', log: 'the first of many lines' }
   const written: string[] = []
   let tell = (_change: ChannelFileChange) => {}
   const files = Object.keys(texts).map((id) => ({ id, name: id, ext: null, mode: 'uploaded', size: 1 }) as ChannelFile)
@@ -196,7 +196,7 @@ test("an agent's change of a channel's file shows, and what the user has typed s
     channelFilesList: async () => ({ ok: true, files }),
     channelFilesRead: async (_channel: string, id: string) => {
       const { [id]: content } = texts
-      return { ok: true, content, truncated: false, version: content }
+      return { ok: true, content, truncated: id === 'log', version: content }
     },
     channelFilesWrite: async (_channel: string, id: string, content: string, version?: string) => {
       if (version !== undefined && version !== texts[id]) return { ok: false, error: 'changed', reason: 'changed' }
@@ -245,6 +245,11 @@ test("an agent's change of a channel's file shows, and what the user has typed s
   assert.deepEqual([texts['plan'], useFiles.getState().error], ['five\r\n', ''])
   await useFiles.getState().save(true)
   assert.deepEqual(written.splice(0), ['four\r\n', 'mine\r\n'])
+
+  await useFiles.getState().selectFile(files[2]!)
+  useFiles.getState().edit('mine')
+  await useFiles.getState().save()
+  assert.equal(texts['log'], 'the first of many lines') // the others would be lost
 
   await useFiles.getState().upload(new File([`%PDF-1.5 ${'<< >> '.repeat(500)}stream\0`], 'a.pdf'))
   assert.match(useFiles.getState().error, /^a\.pdf is no text/)

@@ -178,7 +178,13 @@ function Preview({ useFiles }: { useFiles: ChannelFiles }) {
             >
               Revert
             </Button>
-            <SaveButton edited={edited} onSave={() => void save()} />
+            <SaveButton
+              edited={edited}
+              onSave={() => void save()}
+              forbiddenBecause={
+                contentTruncated ? 'Only the beginning is shown; saving would lose the rest' : undefined
+              }
+            />
           </>
         )}
       </FileHead>
@@ -194,9 +200,7 @@ function Preview({ useFiles }: { useFiles: ChannelFiles }) {
         <FileCard name={title} facts={binaryFacts(ext, size)} hint="This file is binary — open externally to view" />
       )}
       {!isFolder && !isOther && !edited && <EmptyState icon={icons.file} title="Loading…" />}
-      {contentTruncated && (
-        <Note tone="caution">File truncated for preview. Saving will overwrite the full file with what's shown.</Note>
-      )}
+      {contentTruncated && <Note tone="caution">File truncated for preview, so it can't be saved here.</Note>}
       {edited && (
         <FileEditor
           name={name}

@@ -27,6 +27,8 @@ import {
 import { extOf, isBinaryExt, isImageExt, parentOf, sortEntries } from '../file-kinds.ts'
 
 const REFRESH_DEBOUNCE_MS = 200
+/** The main process reads no more of a file. */
+const MAX_READ_BYTES = 1_048_576
 /** The whole app stands still while a larger text comes out of the page. */
 const MAX_UPLOAD_BYTES = 25_000_000
 
@@ -42,7 +44,7 @@ type ChannelFilesState = {
   folderContents: Record<string, FolderEntry[]>
   selection: FileSelection | null
   edited: EditedText | null
-  /** `edited` is only the start of the file. */
+  /** `edited` is only the start of the file, and cannot be saved in its place. */
   contentTruncated: boolean
   /** Something is being uploaded or linked. */
   busy: boolean
@@ -128,8 +130,8 @@ export function createChannelFiles(bridge: Bridge, channelId: string, unsaved: U
       const { fileId } = selection
       const read: Result<ChannelFileText> = await orError(
         selection.kind === 'file'
-          ? bridge.channelFilesRead(channelId, fileId)
-          : bridge.channelFilesReadFolderEntry(channelId, fileId, selection.subPath),
+          ? bridge.channelFilesRead(channelId, fileId, MAX_READ_BYTES)
+          : bridge.channelFilesReadFolderEntry(channelId, fileId, selection.subPath, MAX_READ_BYTES),
       )
       if (get().selection !== selection) return
       if (!read.ok) return set({ error: read.error })
@@ -220,8 +222,8 @@ export function createChannelFiles(bridge: Bridge, channelId: string, unsaved: U
         if (edited) set({ edited: { ...edited, isRefused: false } })
       },
       async save(overOthers) {
-        const { selection, edited } = get()
-        if (!selection || !edited || edited.isSaving) return
+        const { selection, edited, contentTruncated } = get()
+        if (!selection || !edited || edited.isSaving || contentTruncated) return
         const { fileId } = selection
         const content = textForFile(edited)
         const version = overOthers ? undefined : edited.version
@@ -237,10 +239,7 @@ export function createChannelFiles(bridge: Bridge, channelId: string, unsaved: U
         if (saved) noteSaved(unsaved, keyOf(selection), saved)
         const now = get()
         if (now.selection === selection && now.edited) {
-          set({
-            edited: { ...now.edited, ...saved, isSaving: false, isRefused },
-            contentTruncated: now.contentTruncated && !written.ok,
-          })
+          set({ edited: { ...now.edited, ...saved, isSaving: false, isRefused } })
         }
         // The file's size has changed.
         if (written.ok) await (selection.kind === 'file' ? loadList() : loadLevel(fileId, parentOf(selection.subPath)))
