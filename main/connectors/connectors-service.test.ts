@@ -199,7 +199,7 @@ test('a Google service that Pipedream connects is reached through it', async () 
 
 const requestAnswers = [
   { proxy: { ok: true, status: 200, body: '[{"id": 1}]' }, answer: [{ id: 1 }] },
-  { proxy: { ok: true, status: 200, body: 'x'.repeat(5_000) }, answer: { text: 'x'.repeat(4_000) } },
+  { proxy: { ok: true, status: 200, body: 'x'.repeat(5_000) }, answer: { text: `${'x'.repeat(4_000)}\n[truncated]` } },
   { proxy: { ok: false, status: 404, body: 'gone' }, answer: { error: true, status: 404, message: 'gone' } },
 ]
 for (const { proxy, answer } of requestAnswers) {

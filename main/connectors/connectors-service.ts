@@ -5,7 +5,7 @@
 import { accessNote, findConnector } from '../../window-bridge/connector-catalog.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { readAnswerStart, requireText } from '../answer-start.ts'
-import { cutText } from '../cut-text.ts'
+import { cutText, markCut } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
 import { contentOf } from '../engine/tools/argument-values.ts'
 import { defineTools } from '../engine/tools/index.ts'
@@ -166,7 +166,7 @@ export class ConnectorsService {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
     return (
-      parseJson(withReadableAnswer(url, answer.body)) ?? { text: cutText(requireText(answer.body), MAX_TEXT_LENGTH) }
+      parseJson(withReadableAnswer(url, answer.body)) ?? { text: markCut(requireText(answer.body), MAX_TEXT_LENGTH) }
     )
   }
 
