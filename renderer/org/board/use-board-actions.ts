@@ -31,7 +31,9 @@ export function useBoardActions() {
   const [dialog, setDialog] = useState<BoardDialog | null>(null)
   const { error, tell } = useBriefError()
   const [actions] = useState(() => createActions(setDialog, tell))
-  return { actions, dialog, closeDialog: () => setDialog(null), error }
+  /** Only this one: what it has asked for may end after the user has opened another. */
+  const closeDialog = () => setDialog((open) => (open === dialog ? null : open))
+  return { actions, dialog, closeDialog, error }
 }
 
 function createActions(open: (dialog: BoardDialog) => void, tell: (error: string) => void): BoardActions {
