@@ -29,10 +29,11 @@ function toPlain(name: string, value: unknown): unknown {
     if (value.every((piece) => isRecord(piece) && isRecord(piece.textRun))) {
       return value.map(({ textRun }) => textRun.content).join('')
     }
-    const repeatsText = name === 'blocks' && value.every((block) => isRecord(block) && block.type === 'rich_text')
-    return repeatsText ? undefined : value
   }
-  if (!isRecord(value) || value.object !== 'block' || !isText(value.type)) return value
+  if (!isRecord(value)) return value
+  // Typed by a person in Slack: its text says all. Those of programs may have none.
+  if (value.client_msg_id) return { ...value, client_msg_id: undefined, blocks: undefined }
+  if (value.object !== 'block' || !isText(value.type)) return value
   const { id, type, has_children } = value
   return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
 }

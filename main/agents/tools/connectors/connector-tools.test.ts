@@ -132,8 +132,8 @@ test('an agent gets the words of Notion, Slack and Google Docs without all that 
     ],
     next_cursor: 'c2',
   })
-  const message = { text: 'Noon?', blocks: [{ type: 'rich_text', elements: [] }] }
-  const ofBot = { text: '', blocks: [{ type: 'section', text: { text: 'Build failed' } }] }
+  const message = { client_msg_id: 'm1', text: 'Noon?', blocks: [{ type: 'rich_text', elements: [] }] }
+  const ofBot = { text: '', blocks: [{ type: 'rich_text', elements: ['Build failed'] }] }
   outside.on('GET slack.com/api/conversations.history', json({ messages: [message, ofBot] }))
   const url = 'https://slack.com/api/conversations.history?channel=C1'
   const messages = await connector_api({ connector: 'slack', url }, setting)
