@@ -312,6 +312,19 @@ test('a picture that the service cannot read ends no conversation', async (t) =>
   assert.match(eventsOfType('text_chunk')[0]!.text, /no longer sees the earlier ones/)
 })
 
+test('a turn belongs to the organisation in which the user asked, wherever they look meanwhile', async (t) => {
+  const seen: (string | null)[] = []
+  const { engine, outside } = await createTestEngine(t, {
+    tools: [tool('look', () => ({ seen: seen.push(engine.getOrgIdOfTurn()) }))],
+  })
+  outside.on(MODEL, chat([call('look')]), chat(['Done.']))
+  engine.setActiveOrgIdHint('a')
+  const turn = engine.sendMessage(ask('Delete Bob'))
+  engine.setActiveOrgIdHint('b')
+  await turn
+  assert.deepEqual([...seen, engine.getOrgIdOfTurn()], ['a', 'b'])
+})
+
 test('a photo that is too large for the service is sent smaller', async (t) => {
   const { engine, outside } = await createTestEngine(t)
   const { default: sharp } = await import('sharp')

@@ -2,6 +2,7 @@
  * The main chat: a conversation for each tab, and one turn at a time in each. A caller hands in a prompt; everything that
  * comes of it reaches the pages as events of the tab, and exactly one `task_complete` or `error` ends it.
  */
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomUUID } from 'node:crypto'
 import type {
   NormalizedEvent,
@@ -61,6 +62,8 @@ export class TarvioEngine {
   #persistence: ChatPersistence | null = null
   #externalContext: ExternalContext | null = null
   #activeOrgIdHint: string | null = null
+  /** The organisation that the user was looking at when they asked, for all that the turn does. */
+  readonly #orgIdOfTurn = new AsyncLocalStorage<string | null>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -168,6 +171,12 @@ export class TarvioEngine {
     return this.#activeOrgIdHint
   }
 
+  /** Until a turn has ended, the user may go on to another organisation, where others have the same names. */
+  getOrgIdOfTurn(): string | null {
+    const orgId = this.#orgIdOfTurn.getStore()
+    return orgId === undefined ? this.#activeOrgIdHint : orgId
+  }
+
   /** For turns that bring no context of their own. */
   setExternalContext(context: ExternalContext | null): void {
     this.#externalContext = context
@@ -219,7 +228,8 @@ export class TarvioEngine {
     const turn = this.#beginTurn(session, prompt, chosenModel, active.model)
     try {
       const onStored = () => this.#emitSessionInit(session, false)
-      const { result, numTurns, usage } = await this.#answers.answer(turn, prompt, onStored)
+      const answer = () => this.#answers.answer(turn, prompt, onStored)
+      const { result, numTurns, usage } = await this.#orgIdOfTurn.run(this.#activeOrgIdHint, answer)
       endTurn(session, 'completed')
       const { costUsd } = turn
       const durationMs = now() - startedAt

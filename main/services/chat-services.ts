@@ -60,7 +60,7 @@ export function createChatServices(dependencies: Dependencies) {
     broadcastToWindows,
   })
 
-  const getActiveOrgId = () => tarvioEngine.getActiveOrgIdHint()
+  const getActiveOrgId = () => tarvioEngine.getOrgIdOfTurn()
   const spawnPlans = new SpawnPlans({
     ...dependencies,
     getActiveOrgId,

@@ -51,7 +51,7 @@ export function createOrganisationServices({ frame, chat, askCli, ...others }: D
       const { chatModels } = chat()
       return chatModels.findFirstUsableApiModel() ? chatModels.runOneShot(prompt) : askCli(prompt)
     },
-    getActiveOrgId: () => chat().tarvioEngine.getActiveOrgIdHint(),
+    getActiveOrgId: () => chat().tarvioEngine.getOrgIdOfTurn(),
     now,
     log: logMain,
   })
