@@ -23,8 +23,11 @@ type Course = { id: string; name: string; section?: string }
 
 export async function listClassroomCourses(request: ServiceRequest, { maxResults }: ToolArguments) {
   const count = readCount(maxResults, { usual: 10, min: 1, max: 25 })
-  const courses = (await fetchCourses(request)).slice(0, count)
+  const allCourses = await fetchCourses(request)
+  const courses = allCourses.slice(0, count)
+  const others = allCourses.slice(count).map(({ name }) => name)
   return {
+    ...(others.length > 0 && { message: `There are more courses: ${others.join(', ')}` }),
     courses: await Promise.all(
       courses.map(async (course) => {
         try {

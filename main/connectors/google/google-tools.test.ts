@@ -261,8 +261,11 @@ test('courses are listed with their next work, also where one cannot be read', a
   const courses = { courses: Array.from({ length: 30 }, (_, index) => ({ id: `c${index}`, name: 'x' })) }
   const due = (year: number) => ({ title: `${year}`, dueDate: { ...monday, year } })
   const courseWork = { courseWork: [{ title: 'some day' }, ...[2020, 2021, 2022, 2023, 2024, 2125, 2126].map(due)] }
-  const { courses: listed } = await listClassroomCourses(google({ courses, courseWork }).request, { maxResults: 100 })
+  const { courses: listed, message } = await listClassroomCourses(google({ courses, courseWork }).request, {
+    maxResults: 100,
+  })
   assert.equal(listed.length, 25)
+  assert.equal(message, 'There are more courses: x, x, x, x, x')
   assert.deepEqual(
     listed[0]!.assignments.map(({ title }) => title),
     ['2125', '2126', 'some day'],
