@@ -57,7 +57,7 @@ export class WindowPlace {
         if (before.browserPanelOpen && !now.browserPanelOpen) this.#browserPanelClosed()
       }),
       followScreen(layoutChanged),
-      followHeight('.chat-card', layoutChanged),
+      followHeights(layoutChanged),
       () => clearTimeout(this.#settling),
     ]
     this.#shown()
@@ -111,9 +111,9 @@ function followScreen(changed: () => void): () => void {
   return () => listening.abort()
 }
 
-/** A chat grows upwards with each answer. */
-function followHeight(selector: string, changed: () => void): () => void {
+/** The chat grows upwards with each answer, and the composer with each line. */
+function followHeights(changed: () => void): () => void {
   const sizes = new ResizeObserver(changed)
-  sizes.observe(document.querySelector(selector)!)
+  for (const part of document.querySelectorAll('.chat-card, .composer-row')) sizes.observe(part)
   return () => sizes.disconnect()
 }
