@@ -90,6 +90,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('deliberations stop', () => services.channelDeliberationEngine.close())
     this.#stepAtOnce('channel database close', () => services.channelDatabase.close())
     services.externalChannelWatcher.stopExternalChannelWatcher()
+    services.externalBridgeServer.leaveAccount()
     this.#stepAtOnce('event bus close', () => services.agentEventBuses.closeAgentEventBus())
     this.#stepAtOnce('external context removal', () => services.externalBridgeContext.clearExternalBridgeContext())
     services.connectorSignIns.close()

@@ -1,15 +1,11 @@
 /** Who answers a message from outside, in which order, and when nobody else may try any more. */
 import { splitAttachmentMarkers, writeAttachmentMarker } from '../../../window-bridge/attachment-markers.ts'
-import {
-  publicTextRules,
-  sanitizePublicAssistantText,
-  subjectsOf,
-  type UserSubjects,
-} from '../../../window-bridge/public-text.ts'
+import { publicTextRules, sanitizePublicAssistantText, type UserSubjects } from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { type ExternalContext, SMALL_MODEL_BLOCKLIST } from '../../engine/index.ts'
 import type { ExternalMessageEnvelope } from '../daemon-contract.ts'
 import { answerTextOf } from './answer-text.ts'
+import type { ConversationNotes } from './conversation-notes.ts'
 import type { ExternalBridgeDependencies } from './external-bridge-server.ts'
 import type { PreparedExternalMedia } from './external-media.ts'
 import { buildExternalChannelContext, buildExternalMessageText, looksLikeDesktopControl } from './external-message.ts'
@@ -17,6 +13,8 @@ import { buildExternalChannelContext, buildExternalMessageText, looksLikeDesktop
 const BRIDGE_CANDIDATE_TIMEOUT_MS = 480_000
 const BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS = 180_000
 const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
+/** Its models share one conversation. */
+const MAIN_CHAT = 'main-chat'
 
 const BROKE_OFF = 'I started on this but could not finish. Please check what is done before you ask again.'
 
@@ -31,8 +29,7 @@ type Message = {
   prepared: PreparedExternalMedia
   externalContext: ExternalContext
   tabId: string
-  /** What was written about in this conversation before; what is now joins them. */
-  subjects: Set<number>
+  notes: ConversationNotes
   /** Nobody waits for the answer any more. */
   gone: AbortSignal
 }
@@ -46,10 +43,10 @@ export class BridgeCandidateTimeoutError extends Error {
 }
 
 export async function askCandidates(message: Message, dependencies: Dependencies): Promise<BridgeReply> {
-  const { envelope, prepared, subjects, gone } = message
+  const { envelope, prepared, notes, gone } = message
   const { cliDispatcher, candidateTimeoutMs, log } = dependencies
   const text = buildExternalMessageText(envelope.text ?? '', prepared.media, prepared.transcripts)
-  for (const subject of subjectsOf([text])) subjects.add(subject)
+  notes.noteQuestion(text)
   const timeoutMs =
     candidateTimeoutMs ??
     (looksLikeDesktopControl(text) ? BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS : BRIDGE_CANDIDATE_TIMEOUT_MS)
@@ -65,7 +62,9 @@ export async function askCandidates(message: Message, dependencies: Dependencies
     try {
       const outcome = await withCandidateTimeout(candidate, { model, timeoutMs, gone })
       if (!outcome) continue
-      return { status: 200, ok: true, text: publicAnswerTo(text, outcome.text, subjects), modelUsed: model, via }
+      const answer = publicAnswerTo(text, outcome.text, notes.subjects)
+      notes.noteAnswer(via === 'cli' ? model : MAIN_CHAT, text, answer)
+      return { status: 200, ok: true, text: answer, modelUsed: model, via }
     } catch (error) {
       if (error instanceof BridgeCandidateTimeoutError) {
         return { status: 200, ok: true, text: timeoutText(timeoutMs), modelUsed: model, via, timedOut: true }
@@ -109,10 +108,10 @@ type Candidate = { ask: (onTurn: () => void) => Promise<Outcome>; stop: () => vo
 function cliCandidate(
   model: string,
   text: string,
-  { envelope, externalContext, tabId }: Message,
+  { envelope, externalContext, tabId, notes }: Message,
   { cliDispatcher }: Dependencies,
 ): Candidate {
-  const prompt = buildExternalChannelContext(envelope, text, 'subscription_create')
+  const prompt = buildExternalChannelContext(withNews(envelope, notes, model), text, 'subscription_create')
   return {
     async ask(onTurn) {
       const answer = await cliDispatcher.send(model, prompt, tabId, externalContext, onTurn)
@@ -126,7 +125,7 @@ function cliCandidate(
 function engineCandidate(
   model: string,
   text: string,
-  { envelope, prepared, externalContext, tabId }: Message,
+  { envelope, prepared, externalContext, tabId, notes }: Message,
   { engine }: Dependencies,
 ): Candidate {
   const { imageAttachments: images, documentAttachments: documents } = prepared
@@ -134,7 +133,7 @@ function engineCandidate(
     async ask() {
       let hasUsedTools = false
       const answer = await engine.sendMessage({
-        text: buildExternalChannelContext(envelope, text, 'notify_me_when_agent_finishes'),
+        text: buildExternalChannelContext(withNews(envelope, notes, MAIN_CHAT), text, 'notify_me_when_agent_finishes'),
         tabId,
         model,
         ...(images.length > 0 && { images }),
@@ -149,6 +148,11 @@ function engineCandidate(
     },
     stop: () => engine.abort(tabId),
   }
+}
+
+/** What others have answered since this one did, such as while its limit was reached. */
+function withNews(envelope: ExternalMessageEnvelope, notes: ConversationNotes, partner: string) {
+  return { ...envelope, earlier: [...notes.newsFor(partner), ...(envelope.earlier ?? [])] }
 }
 
 async function withCandidateTimeout(

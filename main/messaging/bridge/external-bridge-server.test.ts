@@ -115,6 +115,37 @@ test('an answer may speak of what was asked before', async (t) => {
   }
 })
 
+test('whoever answers knows what others have answered since, and nothing twice', async (t) => {
+  const asked: string[] = []
+  let isAtLimit = false
+  const { post } = await startBridge(t, {
+    cliDispatcher: {
+      isCliModel: () => true,
+      async send(model, prompt) {
+        if (isAtLimit && model === 'claude-code') return null
+        asked.push(prompt)
+        return { text: `Answer ${asked.length}` }
+      },
+      abort() {},
+    },
+  })
+  for (const [text, limit] of [
+    ['Roses?', false],
+    ['Asters?', true],
+    ['Yes', true],
+    ['Tulips?', false],
+  ] as const) {
+    isAtLimit = limit
+    await post({ envelope: { ...ENVELOPE, text } }, 'new')
+  }
+  const known = ['Roses?', 'Asters?', 'Yes'].map((text) => asked.map((prompt) => prompt.includes(`User: ${text}`)))
+  assert.deepEqual(known, [
+    [false, true, false, false], // Codex answers the second and the third
+    [false, false, false, true],
+    [false, false, false, true],
+  ])
+})
+
 test('a CLI that stalls is stopped, and the writer is told', async (t) => {
   const stopped: string[] = []
   const { post } = await startBridge(t, {

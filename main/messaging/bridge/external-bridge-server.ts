@@ -18,6 +18,7 @@ import {
 } from '../daemon-contract.ts'
 import { readRequestBody } from '../read-request-body.ts'
 import { askCandidates, type BridgeReply } from './candidates.ts'
+import { ConversationNotes } from './conversation-notes.ts'
 import type { PreparedExternalMedia } from './external-media.ts'
 import type { MainChatThreads } from './main-chat-threads.ts'
 
@@ -52,8 +53,8 @@ export class BridgePortInUseError extends Error {
 export class ExternalBridgeServer {
   readonly #dependencies: ExternalBridgeDependencies
   readonly #mayAnswer = Promise.withResolvers<void>()
-  /** What was written about in each conversation: the answer to "Since when?" may speak of it, too. */
-  readonly #subjects = new Map<string, Set<number>>()
+  /** By the conversation's tab. */
+  readonly #notes = new Map<string, ConversationNotes>()
   #server: Server | null = null
 
   constructor(dependencies: ExternalBridgeDependencies) {
@@ -80,6 +81,11 @@ export class ExternalBridgeServer {
   answerAfter(modelsReachable: Promise<unknown>): void {
     const late = delay(MAX_WAIT_FOR_MODELS_MS, undefined, { ref: false })
     void Promise.race([modelsReachable, late]).finally(this.#mayAnswer.resolve)
+  }
+
+  /** Whoever signs in next may have a conversation of the same name. */
+  leaveAccount(): void {
+    this.#notes.clear()
   }
 
   close(): void {
@@ -139,11 +145,11 @@ export class ExternalBridgeServer {
     const prepared = await this.#dependencies.prepareMedia(envelope.media ?? [])
     const tabId = `${EXTERNAL_TAB}${connector}:${accountId}:${threadKey}`
     const { threads } = this.#dependencies
-    const subjects = this.#subjects.get(tabId) ?? new Set()
-    this.#subjects.set(tabId, subjects)
+    const notes = this.#notes.get(tabId) ?? new ConversationNotes()
+    this.#notes.set(tabId, notes)
     threads.resume(tabId)
     try {
-      return await askCandidates({ envelope, prepared, externalContext, tabId, subjects, gone }, this.#dependencies)
+      return await askCandidates({ envelope, prepared, externalContext, tabId, notes, gone }, this.#dependencies)
     } finally {
       threads.keep(tabId)
     }
