@@ -53,6 +53,7 @@ import { playNotificationIfHidden } from './state/completion-sound.ts'
 import { createEditorStore } from './state/editor-store.ts'
 import { createLocalModels } from './state/local-models.ts'
 import { createNavigationStore } from './state/navigation-store.ts'
+import { changeActiveTab } from './state/session/changes.ts'
 import { openPanel } from './state/session-selectors.ts'
 import { createSessionStore } from './state/session-store.ts'
 import { CloudClient } from './state/sync/cloud-client.ts'
@@ -218,7 +219,8 @@ export function startOverlay() {
   // A closed chat shows what is behind the window, and here that is nothing.
   if (isFramed()) useSessionStore.setState({ isExpanded: true })
   useSessionStore.subscribe((state, before) => {
-    if (isFramed() && openPanel(before) && !openPanel(state)) useSessionStore.setState({ isExpanded: true })
+    if (!isFramed() || !openPanel(before) || openPanel(state)) return
+    changeActiveTab(useSessionStore, () => ({ hasUnread: false }), { isExpanded: true })
   })
 }
 
