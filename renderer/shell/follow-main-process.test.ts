@@ -40,6 +40,7 @@ test('the overlay knows what the main process knows, and hears of every change',
   assert.equal(state().installedOrbs[0]?.enabled, false)
   link.push('tarvio:main-chat-system-message', { agentName: 'Scout', content: 'The report is there.' })
   assert.deepEqual(shown(), ['system: [Scout] The report is there.'])
+  assert.equal(state().tabs[0]?.hasUnread, true)
 })
 
 test('a shared browser tab that was closed drops out, but not while the browser gives no answer', async (t) => {

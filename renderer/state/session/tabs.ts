@@ -173,7 +173,11 @@ export function createTabActions(
     clearAttachments: () => changeActiveTab(access, () => ({ attachments: [] })),
     addSystemMessage(content, isNews) {
       const message = newMessage('system', content, { ...(isNews && { isNews }) })
-      changeActiveTab(access, ({ messages }) => ({ messages: [...messages, message] }))
+      const isUnread = isNews === true && !getState().isExpanded
+      changeActiveTab(access, (tab) => ({
+        messages: [...tab.messages, message],
+        hasUnread: tab.hasUnread || isUnread,
+      }))
     },
     setChatMode(chatMode) {
       changeActiveTab(access, () => ({ lastHandledChatMode: chatMode }), { chatMode })
