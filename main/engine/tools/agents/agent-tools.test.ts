@@ -91,10 +91,10 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
   )
 
   const { planId } = await call('spawn_agent', { name: 'Bob', role: 'Sells', department: 'Promotion' })
+  screen.orgId = 'default-org' // the user looks at another organisation before they agree
   const { agentId, department } = await confirm(planId)
-  const promotion = orgFiles
-    .readOrgDepartments()
-    .find((unit) => unit.name === department && unit.orgId === screen.orgId)
+  screen.orgId = orgId
+  const promotion = orgFiles.readOrgDepartments().find((unit) => unit.name === department && unit.orgId === orgId)
   assert.ok(promotion?.agentIds?.includes(agentId))
 
   const late = await call('spawn_agent', { ...wanted, parentAgentId: 'ada' })

@@ -34,7 +34,8 @@ const failed = (error: string) => ({ ok: false, error })
 
 export class SpawnPlans {
   readonly #dependencies: Dependencies
-  readonly #pending = new Map<string, PendingSpawn & { expiresAt: number }>()
+  /** The user may look at another organisation before they agree. */
+  readonly #pending = new Map<string, PendingSpawn & { orgId: string | null; expiresAt: number }>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -42,8 +43,9 @@ export class SpawnPlans {
 
   /** Answers the id by which the plan is confirmed. */
   add(spawn: PendingSpawn, ttlMs = PENDING_SPAWN_TTL_MS): string {
+    const { getActiveOrgId, now } = this.#dependencies
     const planId = randomUUID()
-    this.#pending.set(planId, { ...spawn, expiresAt: this.#dependencies.now() + ttlMs })
+    this.#pending.set(planId, { ...spawn, orgId: getActiveOrgId(), expiresAt: now() + ttlMs })
     this.#prune()
     return planId
   }
@@ -79,9 +81,8 @@ export class SpawnPlans {
     }
   }
 
-  async #commit({ plan, wakeOnAgents, workingDirectory }: PendingSpawn) {
-    const { agentManager, orgBoard, getActiveOrgId, log, logError } = this.#dependencies
-    const orgId = getActiveOrgId()
+  async #commit({ plan, wakeOnAgents, workingDirectory, orgId }: PendingSpawn & { orgId: string | null }) {
+    const { agentManager, orgBoard, log, logError } = this.#dependencies
     const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
     log(`spawn_agent.commit: activeOrgIdHint=${hint} departmentName=${wanted}`)
     const place = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
