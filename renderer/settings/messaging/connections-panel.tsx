@@ -78,6 +78,7 @@ export function ConnectionsPanel({ hideBridgeStatus = false }: { hideBridgeStatu
           description={description}
           account={accounts.find(({ connector }) => connector === service)}
           onConnect={() => setSetup(service)}
+          refresh={refresh}
         />
       ))}
       <PeersPanel />
@@ -94,15 +95,17 @@ type BridgeAppCardProps = {
   description: string
   account: DaemonAccountState | undefined
   onConnect: () => void
+  refresh: () => Promise<void>
 }
 
-function BridgeAppCard({ service, description, account, onConnect }: BridgeAppCardProps) {
+function BridgeAppCard({ service, description, account, onConnect, refresh }: BridgeAppCardProps) {
   const [busy, setBusy] = useState(false)
   const now = useClock(account)
   const connect = async () => {
     if (!account || mustPairAgain(account)) return onConnect()
     setBusy(true)
     await settle(tarvioDaemon.reconnectConnector(account.id)) // the card shows what becomes of it
+    await refresh()
     setBusy(false)
   }
   const state = account && describeState(account)
@@ -121,7 +124,7 @@ function BridgeAppCard({ service, description, account, onConnect }: BridgeAppCa
       caption={progress && <OneLine>{progress}</OneLine>}
       action={
         account && isOnline(account) ? (
-          <ConnectorMenu account={account} />
+          <ConnectorMenu account={account} refresh={refresh} />
         ) : (
           <Button size="large" kind="primary" busy={busy && 'Connecting…'} onClick={() => void connect()}>
             {account ? 'Reconnect' : 'Connect'}
@@ -150,7 +153,7 @@ function useClock(account: DaemonAccountState | undefined): number {
   return now
 }
 
-function ConnectorMenu({ account }: { account: DaemonAccountState }) {
+function ConnectorMenu({ account, refresh }: { account: DaemonAccountState; refresh: () => Promise<void> }) {
   const { trigger, popUp } = usePopUp()
   const [isAsking, setAsking] = useState(false)
   const [busy, setBusy] = useState(false)
@@ -164,8 +167,9 @@ function ConnectorMenu({ account }: { account: DaemonAccountState }) {
     const call = await settle(tarvioDaemon.stopConnector(account.id))
     const answer = call.ok ? call.value : call
     setBusy(false)
-    if (answer.ok) ask(false)
-    else setFailure(`The bot was not disconnected: ${answer.error}`)
+    if (!answer.ok) return setFailure(`The bot was not disconnected: ${answer.error}`)
+    ask(false)
+    await refresh()
   }
   return (
     <>
