@@ -116,7 +116,7 @@ function BridgeAppCard({ service, description, account, onConnect, refresh }: Br
       title={SERVICE_NAMES[service]}
       state={
         state && (
-          <span role="status">
+          <span role="status" title={account.lastError ?? undefined}>
             <StatusDot state={state.dot} /> {state.text}
           </span>
         )
