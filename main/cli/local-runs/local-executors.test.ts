@@ -25,9 +25,9 @@ afterEach(() => rmSync(home, { recursive: true, maxRetries: 3 }))
 
 const CALLS = { claude: 'executeClaudeLocal', codex: 'executeCodexLocal', gemini: 'executeGeminiLocal' } as const
 type Program = keyof typeof CALLS
-type Run = { sessionId?: string; signal?: AbortSignal } & LocalAdapterOptions
+type Run = { prompt?: string; sessionId?: string; signal?: AbortSignal } & LocalAdapterOptions
 
-function execute(program: Program, { sessionId, signal, ...options }: Run = {}) {
+function execute(program: Program, { prompt = 'Say hello', sessionId, signal, ...options }: Run = {}) {
   const { localExecutors } = createTestExecutors({
     home,
     programs,
@@ -35,7 +35,7 @@ function execute(program: Program, { sessionId, signal, ...options }: Run = {}) 
     record: (entry) => booked.push(entry),
   })
   const context = { agentId: 'ada', agentName: 'Ada', sessionId: sessionId ?? null, ...(signal && { signal }) }
-  return localExecutors[CALLS[program]]('Say hello', { cwd: join(home, 'work'), ...options }, context)
+  return localExecutors[CALLS[program]](prompt, { cwd: join(home, 'work'), ...options }, context)
 }
 
 test('each CLI gets the prompt, the conversation and what it may do', async () => {
@@ -86,6 +86,15 @@ test('each CLI gets the prompt, the conversation and what it may do', async () =
     { feature: 'agent', providerId: 'user-openai', inputTokens: 200, cachedTokens: 20 },
     { feature: 'verification', providerId: 'user-google', agentId: 'ada' },
   ])
+})
+
+test('Gemini, which reads only in folders that it is told, gets those of the files that the user has sent', async () => {
+  const root = join(home, 'deliveries', 'attachments')
+  const files = [1, 2, 2, 3, 4, 5].map((owner) => `- plan.png (image/png): ${join(root, `owner-${owner}`, 'a.png')}`)
+  programs.replay('gemini', { recording: 'gemini/command.jsonl' })
+  await execute('gemini', { prompt: [`- key: ${home}/.ssh/id`, ...files].join('\n') })
+  const folders = programs.runsOf('gemini')[0]!.args.filter((_, at, args) => args[at - 1] === '--include-directories')
+  assert.deepEqual(folders, [tmpdir(), ...[2, 3, 4, 5].map((owner) => join(root, `owner-${owner}`))])
 })
 
 const unknownThread = 'Error: no rollout found for thread id t'

@@ -1,5 +1,6 @@
 /** Lets an agent do one task with a coding CLI of this computer. Each of its runs is one run of the program. */
 import { tmpdir } from 'node:os'
+import { join, sep } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { CliSignIns } from '../../programs/cli-sign-ins.ts'
@@ -24,6 +25,7 @@ import {
 import { type LocalCli, type LocalRun, notStarted, runLocalCli } from './local-run.ts'
 
 const DEFAULT_GEMINI_LOCAL_MODEL = 'gemini-2.5-flash'
+const MAX_ATTACHMENT_FOLDERS = 4
 const CODEX_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_vault', 'tarvio_cua']
 
 /**
@@ -137,6 +139,7 @@ export class LocalExecutors {
       ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
       ...GEMINI_LOCAL_ALLOWED_TOOLS.map((name) => `--allowed-tools=${name}`),
     ]
+    const folders = foldersOfAttachments(prompt, this.#dependencies.accounts.getAccountUserDataRoot())
     const input = verifyOnly ? prompt : `${GEMINI_SERVER_RULE}\n\n${prompt}`
     return this.#run(GEMINI, input, { ...options, model }, context, () => {
       if (!verifyOnly) this.#refreshGeminiMcpConfig()
@@ -147,7 +150,8 @@ export class LocalExecutors {
           ...(sessionId ? ['--resume', sessionId] : []),
           ...['--model', model],
           ...(verifyOnly ? [GEMINI_WITHOUT_SERVERS] : allowed),
-          ...['--include-directories', tmpdir(), '--no-sandbox'],
+          ...[tmpdir(), ...folders].flatMap((folder) => ['--include-directories', folder]),
+          '--no-sandbox',
         ],
         createParser: () => new GeminiRunParser(),
       }
@@ -193,4 +197,14 @@ export class LocalExecutors {
       log(`[gemini_local] Failed to refresh Gemini MCP config: ${errorMessage(error)}`)
     }
   }
+}
+
+/** Gemini reads only in folders that it is told, and in no more than five. The latest files stand last. */
+function foldersOfAttachments(prompt: string, userDataRoot: string): string[] {
+  const root = join(userDataRoot, 'deliveries', 'attachments') + sep
+  const owners = prompt
+    .split(root)
+    .slice(1)
+    .flatMap((rest) => /^[\w-]+/.exec(rest) ?? [])
+  return [...new Set(owners)].slice(-MAX_ATTACHMENT_FOLDERS).map((owner) => root + owner)
 }
