@@ -23,7 +23,7 @@ import { searchGmail, sendGmail } from './google/gmail.ts'
 import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-specs.ts'
 import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
 import { CONNECTORS_WITH_TOOLS, pipedreamSlugOf } from './pipedream-slugs.ts'
-import { withReadableAnswer } from './readable-answers.ts'
+import { withEncodedText, withReadableAnswer } from './readable-answers.ts'
 import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
 import { fetchWithToken } from './token-fetch.ts'
 
@@ -157,7 +157,7 @@ export class ConnectorsService {
       throw new Error(`App "${app}" is not connected via Pipedream. Connected apps: ${connected.join(', ')}`)
     }
     const body = contentOf(args.body) // some models write an object
-    const request = { method, ...(body && { body }) }
+    const request = { method, ...(body && { body: withEncodedText(url, body) }) }
     const response = await fetchWithToken(app, url, { ...request, ...(signal && { signal }) }, this.#dependencies)
     const answer = response
       ? { ok: response.ok, status: response.status, body: await readAnswerStart(response, MAX_READ_LENGTH) }

@@ -1,43 +1,84 @@
 /**
- * What some services answer, as a person reads it. Notion, Slack and Google Docs put a dozen remarks around each sentence, most on
- * its looks: of a page or a channel, a model would get no more than the beginning.
+ * What some services answer, as a person reads it. They put a dozen remarks around each sentence: of a page, a board or a list of
+ * issues, a model would get no more than the beginning.
  */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { htmlToText, withoutGaps } from '../model-text/html-text.ts'
 import { parseJson } from '../parse-json.ts'
-import { isGmailAddress, withReadableMails } from './google/readable-mails.ts'
+import { isGithubAddress, toPlainGithub, withEncodedFile, withNextPage } from './github-texts.ts'
+import { isGmailAddress, withEncodedMail, withReadableMails } from './google/readable-mails.ts'
 
-const WORDY_HOSTS = ['api.notion.com', 'slack.com', 'docs.googleapis.com']
-/** In Google Docs. */
-const LOOKS = ['textStyle', 'documentStyle', 'namedStyles']
+/**
+ * By the beginning of the addresses, the names of what nobody misses there: looks, addresses of the API itself, and what is said
+ * elsewhere in the same answer. What has to be sent back when something is changed stays.
+ */
+const REMARKS: Record<string, RegExp> = {
+  'api.notion.com': /^$/,
+  'slack.com': /^$/,
+  'docs.googleapis.com': /^(?:textStyle|documentStyle|namedStyles)$/,
+  'slides.googleapis.com': /^(?:masters|layouts|notesMaster|transform|size|style|(?!slide)\w+Properties)$/,
+  'sheets.googleapis.com': /^(?:spreadsheetTheme|\w+Format|\w+Metadata)$/,
+  'www.googleapis.com/calendar/':
+    /^(?:kind|etag|iCalUID|sequence|created|updated|creator|originalStartTime|conference(?:Solution|Id)|label)$/,
+  'api.github.com':
+    /^(?:(?!html_|\w*download_|upload_|clone_|target_|details_)\w+_url|\w*node_id|gravatar_id|user_view_type|site_admin|_links|reactions|verification|\w+_summary|has_\w+|color|default|watchers\w*|forks|permissions)$/,
+  'api.trello.com':
+    /^(?:nodeId|limits|prefs|badges|cover|labelNames|descData|idLabels|idOrganization|idMembersVoted|uses|checkItemStates|manualCoverAttachment|subscribed|isTemplate|pinned|dueReminder|short(?:Link|Url))$/,
+  'api.atlassian.com':
+    /^(?:self|expand|avatar\w+|iconUrl|statusCategory|statuscategorychangedate|votes|watches|workratio|creator|active|timeZone|accountType|hierarchyLevel|simplified|projectTypeKey)$/,
+  'graph.microsoft.com':
+    /^(?:@odata\.(?:etag|context)|changeKey|conversationIndex|parentFolderId|internetMessageId|webLink|inferenceClassification)$/,
+}
 
 /** Whether the answer gets much shorter. */
 export function isWordy(url: string): boolean {
-  return isGmailAddress(url) || WORDY_HOSTS.includes(URL.parse(url)?.hostname ?? '')
+  return isGmailAddress(url) || findRemarks(url) !== undefined
 }
 
 export function withReadableAnswer(url: string, answer: string): string {
   if (isGmailAddress(url)) return withReadableMails(answer)
-  return isWordy(url) && parseJson(answer) !== undefined ? JSON.stringify(JSON.parse(answer, toPlain)) : answer
+  const remarks = findRemarks(url)
+  if (!remarks || parseJson(answer) === undefined) return answer
+  const isGithubs = isGithubAddress(url)
+  // Called for the innermost values first.
+  const plain: unknown = JSON.parse(answer, (name, value) => {
+    if (name && (value === null || remarks.test(name))) return undefined
+    return isGithubs ? toPlainGithub(name, value) : toPlain(name, value)
+  })
+  return JSON.stringify(isGithubs ? withNextPage(url, plain) : plain)
 }
 
-/** Called for the innermost values first. */
+/** The body of a request that a model has written, with the mail or file in it as the service wants it. */
+export function withEncodedText(url: string, body: string): string {
+  return isGmailAddress(url) ? withEncodedMail(body) : withEncodedFile(url, body)
+}
+
+function findRemarks(url: string): RegExp | undefined {
+  const { hostname, pathname } = URL.parse(url) ?? {}
+  return Object.entries(REMARKS).find(([place]) => `${hostname}${pathname}`.startsWith(place))?.[1]
+}
+
 function toPlain(name: string, value: unknown): unknown {
-  if (LOOKS.includes(name)) return undefined
   if (name === 'paragraphStyle' && isRecord(value)) return value.namedStyleType // tells the headings
-  if (Array.isArray(value) && value.length > 0) {
-    if (value.every((piece) => isRecord(piece) && isText(piece.plain_text))) return value.map(writePiece).join('')
-    if (value.every((piece) => isRecord(piece) && isRecord(piece.textRun))) {
-      return value.map(({ textRun }) => textRun.content).join('')
-    }
+  if (Array.isArray(value)) {
+    const pieces = value.map(readPiece)
+    return pieces.length > 0 && pieces.every(isText) ? pieces.join('') : value
   }
   if (!isRecord(value)) return value
   // Typed by a person in Slack: its text says all. Those of programs may have none.
   if (value.client_msg_id) return { ...value, client_msg_id: undefined, blocks: undefined }
+  if (value.contentType === 'html' && isText(value.content)) return withoutGaps(htmlToText(value.content)) // in Outlook and Teams
   if (value.object !== 'block' || !isText(value.type)) return value
   const { id, type, has_children } = value
   return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
 }
 
-function writePiece({ plain_text: text, href }: Record<string, unknown>) {
-  return href ? `[${text}](${href})` : text
+/** Of a text that stands there in pieces, as in Notion, Google Docs and Jira; undefined for anything else. */
+function readPiece(piece: unknown): unknown {
+  if (!isRecord(piece)) return undefined
+  const { plain_text: text, href, textRun, paragraphMarker } = piece
+  if (isText(text)) return href ? `[${text}](${href})` : text
+  if (isRecord(textRun)) return textRun.content
+  if (paragraphMarker) return '' // in Google Slides, before each paragraph
+  return piece.type === 'text' ? piece.text : undefined
 }

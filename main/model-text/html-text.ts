@@ -26,6 +26,14 @@ export function htmlToText(html: string): string {
   return decodeNumbered(named).replace(FILLING, (blank) => (blank.includes('\n') ? '\n' : ' '))
 }
 
+/** With at most one empty line in a row. */
+export function withoutGaps(text: string): string {
+  return text
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/\s*\n\s*\n\s*/g, '\n\n')
+    .trim()
+}
+
 /** Characters that are written by their number, such as "&#8364;" or "&#x20ac;". */
 export function decodeNumbered(text: string): string {
   const fromCode = (_: string, code: string) => String.fromCodePoint(Number(/^x/i.test(code) ? `0${code}` : code))

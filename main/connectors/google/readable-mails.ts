@@ -5,6 +5,7 @@
 import { looksBinary } from '../../../window-bridge/binary-text.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { encodingOf } from '../../../window-bridge/text-encoding.ts'
+import { withoutGaps } from '../../model-text/html-text.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
 import { listAttachments, readMailBody } from './mail-body.ts'
@@ -39,14 +40,14 @@ export function withEncodedMail(body: string): string {
 function readable(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(readable)
   if (!isRecord(value)) return value
-  if (isText(value.data) && isNumber(value.size)) return { ...value, data: readAttachment(value.data) }
+  if (isText(value.data) && isNumber(value.size)) return { ...value, data: readEncodedFile(value.data) }
   const { payload, ...rest } = value
   const others = Object.fromEntries(Object.entries(rest).map(([name, part]) => [name, readable(part)]))
   return isRecord(payload) ? { ...others, ...describeMail(payload) } : others
 }
 
 /** In base64, one picture would use up an agent's budget of a day. */
-function readAttachment(data: string): string {
+export function readEncodedFile(data: string): string {
   const bytes = Buffer.from(data, 'base64url')
   if (looksBinary(bytes)) return '(This file holds no plain text, so it cannot be read with this tool.)'
   return new TextDecoder(encodingOf(bytes)).decode(bytes)
@@ -58,10 +59,7 @@ function describeMail(payload: Record<string, unknown>) {
     const { size, attachmentId } = recordOf(body)
     return { filename, mimeType, size, attachmentId }
   })
-  const text = readMailBody(payload)
-    .replace(/[^\S\n]+/g, ' ')
-    .replace(/\s*\n\s*\n\s*/g, '\n\n')
-    .trim()
+  const text = withoutGaps(readMailBody(payload))
   return {
     headers: Object.fromEntries(headers.map(({ name, value }) => [textOf(name), value])),
     ...(text && { text }),

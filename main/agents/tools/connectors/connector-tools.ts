@@ -5,11 +5,10 @@ import { readAnswerStart, requireText } from '../../../answer-start.ts'
 import {
   type ConnectedApps,
   fetchWithToken,
-  isGmailAddress,
   isWordy,
   type Pipedream,
   type TokenFetchDependencies,
-  withEncodedMail,
+  withEncodedText,
   withReadableAnswer,
 } from '../../../connectors/index.ts'
 import { markCut } from '../../../cut-text.ts'
@@ -98,7 +97,7 @@ function readRequest(params: Record<string, unknown>): Request {
   return {
     url,
     ...(method !== undefined && { method: textOf(method).toUpperCase() }),
-    ...(body && { body: isGmailAddress(url) ? withEncodedMail(body) : body }),
+    ...(body && { body: withEncodedText(url, body) }),
   }
 }
 

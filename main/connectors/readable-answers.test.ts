@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { withEncodedText, withReadableAnswer } from './readable-answers.ts'
+
+const GITHUB = 'https://api.github.com/repos/acme/shop'
+const person = {
+  login: 'ada',
+  id: 1,
+  node_id: 'U',
+  url: 'https://api.github.com/users/ada',
+  type: 'User',
+  site_admin: false,
+}
+const repo = { id: 1, name: 'shop', full_name: 'acme/shop', forks_url: `${GITHUB}/forks`, owner: person }
+const issue = { id: 5, url: `${GITHUB}/issues/5`, node_id: 'I', number: 5, labels_url: `${GITHUB}/x`, assignee: null }
+const subject = { title: 'Basket', url: `${GITHUB}/issues/5` }
+const file = { path: 'a.md', encoding: 'base64', content: 'R3LDvMOfZQo=\n' }
+const text = (text: string) => ({ type: 'text', text })
+const answers = [
+  {
+    url: `${GITHUB}/pulls/5`,
+    answer: { ...issue, user: person, head: { ref: 'fix', repo } },
+    plain: { id: 5, number: 5, user: 'ada', head: { ref: 'fix', repo: 'acme/shop' } },
+  },
+  {
+    url: 'https://api.github.com/user',
+    answer: { ...person, name: 'Ada' },
+    plain: { login: 'ada', id: 1, type: 'User', name: 'Ada' },
+  },
+  { url: 'https://api.github.com/notifications', answer: [{ id: '1', subject }], plain: [{ id: '1', subject }] },
+  {
+    url: `${GITHUB}/issues?per_page=2&page=3`,
+    answer: [issue, issue],
+    plain: {
+      message: 'There may be more. Ask for them with page=4.',
+      list: [
+        { id: 5, number: 5 },
+        { id: 5, number: 5 },
+      ],
+    },
+  },
+  {
+    url: `${GITHUB}/contents/a.md`,
+    answer: file,
+    plain: { path: 'a.md', encoding: 'none; write files as plain text, too', content: 'Grüße\n' },
+  },
+  {
+    url: 'https://api.atlassian.com/ex/jira/1/rest/api/3/issue/SHOP-1',
+    answer: { self: 'x', fields: { customfield_1: null, description: { content: [text('It is '), text('gone')] } } },
+    plain: { fields: { description: { content: 'It is gone' } } },
+  },
+  {
+    url: 'https://graph.microsoft.com/v1.0/me/messages',
+    answer: { value: [{ body: { contentType: 'html', content: '<style>p{}</style>\n\n<p>Hi</p>\n\n\n<p>Ada</p>' } }] },
+    plain: { value: [{ body: 'Hi\n\nAda' }] },
+  },
+  {
+    url: 'https://slides.googleapis.com/v1/presentations/1',
+    answer: {
+      masters: [{}],
+      text: { textElements: [{ paragraphMarker: {} }, { textRun: { content: 'Plan\n', style: {} } }] },
+    },
+    plain: { text: { textElements: 'Plan\n' } },
+  },
+  {
+    url: 'https://www.googleapis.com/drive/v3/files/1?alt=media',
+    answer: { kind: 'Pod', self: null },
+    plain: { kind: 'Pod', self: null },
+  },
+]
+for (const { url, answer, plain } of answers) {
+  test(`a model reads what matters of ${url}`, () => {
+    assert.deepEqual(JSON.parse(withReadableAnswer(url, JSON.stringify(answer))), plain)
+  })
+}
+
+test('a file that a model writes as text reaches GitHub in base64', () => {
+  const write = (content: string) =>
+    JSON.parse(withEncodedText(`${GITHUB}/contents/a.md`, JSON.stringify({ content, sha: 's' })))
+  assert.deepEqual(write('Grüße\n'), { content: 'R3LDvMOfZQo=', sha: 's' })
+  assert.deepEqual(write(file.content), { content: file.content, sha: 's' })
+})
