@@ -99,8 +99,9 @@ test('nobody waits for somebody who waits for it, nor longer than it wants to', 
   const answer = sendInVain('ann', 'Bob', { timeoutMs: 2_000 })
   await turn()
   t.mock.timers.tick(2_000)
-  const detail = 'Teammate "Bob" did not respond within 2s.'
-  assert.equal(await answer, JSON.stringify({ ok: false, error: 'recipient_timeout', detail }))
+  const { error, detail } = JSON.parse(await answer)
+  assert.equal(error, 'recipient_timeout')
+  assert.match(detail, /^Teammate "Bob" did not respond within 2s\..* don't send it again/)
 })
 
 test('an agent hires three helpers, and others once some are gone, whoever has let them go', async (t) => {

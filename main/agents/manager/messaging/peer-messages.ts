@@ -104,7 +104,8 @@ export class PeerMessages {
     return JSON.stringify({
       ok: false,
       error: 'recipient_timeout',
-      detail: `Teammate "${recipientName}" did not respond within ${Math.round(limitMs / 1000)}s.`,
+      // A second one would have the same work done, and paid, twice.
+      detail: `Teammate "${recipientName}" did not respond within ${Math.round(limitMs / 1000)}s. Your message is still with them: don't send it again, but ask for the result later.`,
     })
   }
 
