@@ -15,9 +15,17 @@ export function mayBeDone(error: unknown, method = 'GET'): boolean {
   return LOST_ANSWER.test(`${error} ${cause['code']}`)
 }
 
+/** Whether a gateway has passed on an act and waited for its outcome in vain. */
+export function isUnanswered(status: number, method = 'GET'): boolean {
+  return (status === 504 || status === 524) && !READING.includes(method.toUpperCase())
+}
+
 /** For requests that a model asks for. */
-export function tellingDoubt(answer: Promise<Response>, service: string, method?: string): Promise<Response> {
-  return answer.catch((error) => {
-    throw mayBeDone(error, method) ? new Error(`${service} gave no answer. ${MAY_BE_DONE}`) : error
+export async function tellingDoubt(answer: Promise<Response>, service: string, method?: string): Promise<Response> {
+  const doubt = `${service} gave no answer. ${MAY_BE_DONE}`
+  const response = await answer.catch((error) => {
+    throw mayBeDone(error, method) ? new Error(doubt) : error
   })
+  if (isUnanswered(response.status, method)) throw new Error(doubt)
+  return response
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
-import { json, startOutside } from '../../test/fakes/outside.ts'
+import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { DiscoveredMcpTool } from '../mcp/index.ts'
 import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
@@ -73,6 +73,7 @@ const service = new ConnectorsService({
   getCurrentAccountId: () => account,
   fetch,
 })
+const breakOff: Answer = (_call, response) => void response.destroy()
 const toolNames = () => service.getConnectedToolSpecs().map(({ name }) => name)
 
 test('the tools follow the services that are connected in either way and work', () => {
@@ -169,14 +170,14 @@ test('a call of a user who has signed out is not repeated with the access of the
 
 test('a mail whose answer was lost is not told as unsent, or a model would send it again', async () => {
   connected = ['gmail']
-  outside.on('POST gmail.googleapis.com/gmail/v1/users/me/messages/send', (_call, response) => {
-    response.destroy()
-  })
-  const call = service.callTool('tarvio_gmail_send', { to: 'bob@example.com', subject: 'Hi', body: 'Hello' })
-  await assert.rejects(call, (error) => {
-    assert.equal(toFriendlyErrorMessage(error), `Gmail gave no answer. ${MAY_BE_DONE}`)
-    return true
-  })
+  for (const lose of [breakOff, json({}, 504)]) {
+    outside.on('POST gmail.googleapis.com/gmail/v1/users/me/messages/send', lose)
+    const call = service.callTool('tarvio_gmail_send', { to: 'bob@example.com', subject: 'Hi', body: 'Hello' })
+    await assert.rejects(call, (error) => {
+      assert.equal(toFriendlyErrorMessage(error), `Gmail gave no answer. ${MAY_BE_DONE}`)
+      return true
+    })
+  }
 })
 
 test("no other service's token reaches Google, whatever the model asks for", async () => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
+import { MAY_BE_DONE } from '../unanswered-act.ts'
 import { CloudWorker } from './cloud-worker.ts'
 import { Pipedream } from './pipedream.ts'
 import { PipedreamAppCatalog } from './pipedream-app-catalog.ts'
@@ -81,7 +82,10 @@ test('while nobody is signed in the worker is asked nothing that belongs to an a
   assert.equal(outside.calls.length, 0)
 })
 
+const doubt = { ok: false, status: 0, body: `trello gave no answer. ${MAY_BE_DONE}` }
 const proxied: { answer: Answer; result: object }[] = [
+  { answer: json({}, 524), result: doubt },
+  { answer: json({ ok: false, status: 504, body: '' }), result: doubt },
   { answer: json({ ok: true, status: 200, body: '[]' }), result: { ok: true, status: 200, body: '[]' } },
   { answer: unavailable, result: { ok: false, status: 0, body: 'worker 503: down' } },
   {

@@ -6,7 +6,7 @@
 import type { PipedreamAccount, PipedreamConnectToken } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
-import { MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
+import { isUnanswered, MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
 import { headersFor } from './connector-providers.ts'
 import { isSlackRefusal } from './slack-refusal.ts'
@@ -147,6 +147,7 @@ export class Pipedream {
       return { ok: false, status: 0, body: 'Nobody is signed in to Tarvio' }
     }
     const { url, method, body } = request
+    const doubt = { ok: false, status: 0, body: `${appSlug} gave no answer. ${MAY_BE_DONE}` }
     try {
       const answer = await worker.pipedreamRequest('/proxy', {
         method: 'POST',
@@ -156,15 +157,12 @@ export class Pipedream {
       if (!isRecord(answer)) return { ok: false, status: 0, body: 'Empty response from worker' }
       const text = isText(answer.body) ? answer.body : ''
       if (isSlackRefusal(url, text)) return { ok: false, status: 401, body: text }
-      return { ok: Boolean(answer.ok), status: isNumber(answer.status) ? answer.status : 0, body: text }
+      const status = isNumber(answer.status) ? answer.status : 0
+      return isUnanswered(status, method) ? doubt : { ok: Boolean(answer.ok), status, body: text }
     } catch (error) {
-      const isUnanswered = error instanceof PipedreamWorkerError && error.status === 0
-      const hasDoubt = isUnanswered && mayBeDone(error.cause, method)
-      return {
-        ok: false,
-        status: 0,
-        body: hasDoubt ? `${appSlug} gave no answer. ${MAY_BE_DONE}` : errorMessage(error),
-      }
+      const isWorkers = error instanceof PipedreamWorkerError
+      const hasDoubt = isWorkers && (mayBeDone(error.cause, method) || isUnanswered(error.status, method))
+      return hasDoubt ? doubt : { ok: false, status: 0, body: errorMessage(error) }
     }
   }
 }
