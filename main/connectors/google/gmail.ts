@@ -14,7 +14,7 @@ import {
 
 const MESSAGES = 'https://gmail.googleapis.com/gmail/v1/users/me/messages'
 const MORE_MESSAGES =
-  'These are only the newest of all that match. For the others, narrow the query, for example with before:, or raise maxResults.'
+  'These are only the newest of all that match, and resultSizeEstimate is a rough guess. For the others, narrow the query, for example with before:, or raise maxResults.'
 const MAX_BODY_LENGTH = 4_000
 const MAX_SNIPPET_LENGTH = 500
 
@@ -86,11 +86,14 @@ function describeMessage(message: Record<string, unknown>, withBody: boolean) {
   const headers = readHeaders(payload)
   const attachments = listAttachments(payload).map(({ filename }) => textOf(filename) || 'an attached mail')
   const { labelIds } = message
+  const [cc, replyTo] = [headers.get('cc'), headers.get('reply-to')]
   return {
     id: textOf(message.id),
     threadId: textOf(message.threadId),
     from: headers.get('from') ?? '',
     to: headers.get('to') ?? '',
+    ...(cc && { cc }),
+    ...(replyTo && { replyTo }),
     subject: headers.get('subject') || '(no subject)',
     date: headers.get('date') || textOf(message.internalDate),
     snippet: cutText(collapseWhitespace(textOf(message.snippet)), MAX_SNIPPET_LENGTH),

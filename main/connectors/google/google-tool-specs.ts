@@ -31,7 +31,8 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
       },
       {
         name: 'tarvio_gmail_send',
-        description: 'Send an email from the Gmail account connected in Tarvio.',
+        description:
+          'Send an email from the Gmail account connected in Tarvio. It cannot attach files: tell the user so instead of sending without them.',
         inputSchema: {
           type: 'object',
           properties: {
@@ -76,7 +77,7 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
       {
         name: 'tarvio_calendar_create_event',
         description:
-          'Create a Google Calendar event in the Calendar account connected in Tarvio. For whole days, give days without a time; the end is the day after the last. Events that exist cannot be moved or cancelled with it: tell the user so instead of creating another.',
+          'Create a Google Calendar event in the Calendar account connected in Tarvio. For whole days, give days without a time; the end is the day after the last. It invites nobody and repeats no event: tell the user so. Events that exist cannot be moved or cancelled with it: tell the user so instead of creating another.',
         inputSchema: {
           type: 'object',
           properties: {

@@ -28,14 +28,18 @@ const encoded = (text: string) => Buffer.from(text).toString('base64url')
 test('messages are found with the text that a person would read first', async () => {
   const html = { mimeType: 'text/html', body: { data: encoded('<style>p{}</style><p>Hi&nbsp;<b>Ada</b></p>\n x') } }
   const plain = { mimeType: 'text/plain', body: { data: encoded(`Grüße ${'y'.repeat(5_000)}`) } }
+  const headers = Object.entries({ SUBJECT: 'Plan', Cc: 'bob@example.com', 'Reply-To': 'team@example.com' }).map(
+    ([name, value]) => ({ name, value }),
+  )
   const { request, sent } = google({
     messages: { messages: [{ id: 'm1', threadId: 't1' }, { id: 'm2' }], resultSizeEstimate: 2 },
-    m1: { payload: { parts: [html, { parts: [plain] }], headers: [{ name: 'SUBJECT', value: 'Plan' }] } },
+    m1: { payload: { parts: [html, { parts: [plain] }], headers } },
     m2: { payload: html, internalDate: '5', labelIds: ['INBOX'] },
   })
   const found = await searchGmail(request, { maxResults: 0, includeBody: null })
   assert.equal(sent[0]!.url.search, '?maxResults=1&q=in%3Ainbox')
-  assert.partialDeepStrictEqual(found.messages[0], { id: 'm1', threadId: 't1', subject: 'Plan' })
+  const whom = { cc: 'bob@example.com', replyTo: 'team@example.com' }
+  assert.partialDeepStrictEqual(found.messages[0], { id: 'm1', threadId: 't1', subject: 'Plan', ...whom })
   assert.match(found.messages[0]!.body, /^Grüße y{3994}\n\[truncated\]$/)
   const second = { subject: '(no subject)', date: '5', body: 'Hi Ada x', labelIds: ['INBOX'] }
   assert.partialDeepStrictEqual(found.messages[1], second)
@@ -75,6 +79,15 @@ const bodies = [
       body: { data: Buffer.from([0xb3, 0xf3, 0x64, 0xbc]).toString('base64url') },
     },
     body: 'łódź',
+  },
+  {
+    rule: 'Japanese that looks like plain characters',
+    payload: {
+      headers: [{ name: 'Content-Type', value: 'text/plain; charset="ISO-2022-JP"' }],
+      mimeType: 'text/plain',
+      body: { data: 'GyRCJDMkcyRLJEEkTxsoQg' },
+    },
+    body: 'こんにちは',
   },
 ]
 for (const { rule, payload, body } of bodies) {

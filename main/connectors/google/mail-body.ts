@@ -46,5 +46,6 @@ function readData(part: Part): string {
   if (!isText(data)) return ''
   const bytes = Buffer.from(data, 'base64url')
   const type = recordsOf(part.headers).find(({ name }) => textOf(name).toLowerCase() === 'content-type')
-  return isUtf8(bytes) ? bytes.toString() : pageDecoder(bytes, textOf(type?.value)).decode(bytes)
+  const isJapanese = bytes.includes('\x1b$') // written in ASCII alone, like UTF-8 at first sight
+  return isUtf8(bytes) && !isJapanese ? bytes.toString() : pageDecoder(bytes, textOf(type?.value)).decode(bytes)
 }
