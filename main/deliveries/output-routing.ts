@@ -177,7 +177,6 @@ export class OutputRouting implements AgentDeliveries {
     this.#tellSubscribers(config, chosen, task)
   }
 
-  /** Nobody has waited for it, and the user may have asked to be told: unless the agent has delivered its work by itself. */
   tellLateAnswer(agentId: string, task: string, answer: string, askedAt: number): void {
     const config = this.#dependencies.getAgentConfig(agentId)
     if (config && (this.#publishedAt.get(agentId) ?? -1) < askedAt) this.#tellSubscribers(config, answer, task)

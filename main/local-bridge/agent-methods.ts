@@ -18,7 +18,6 @@ import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
 import { requireAnswer } from '../agents/runtime/run/require-answer.ts'
 import { MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 import { cutText } from '../cut-text.ts'
-import type { createDeliveries } from '../deliveries/create-deliveries.ts'
 import { isExternalContext } from '../engine/index.ts'
 import { AgentLookup } from '../engine/tools/index.ts'
 import type { createOrganisation } from '../organisation/create-organisation.ts'
@@ -34,19 +33,17 @@ const NOT_DELIVERED = 'The message was not delivered.'
 const REFUSAL =
   /^(Cannot deliver: (sender agent|teammate "|several teammates)|Cannot message "|You cannot send a message to yourself|Cross-organization messaging is restricted)/
 
-export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> &
-  Pick<ReturnType<typeof createDeliveries>, 'agentDeliveries'> & {
-    agentManager: AgentManager
-    /** The organisation that the user is looking at. */
-    getActiveOrgId: () => string | null
-    now: () => number
-    log: (message: string) => void
-  }
+export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> & {
+  agentManager: AgentManager
+  /** The organisation that the user is looking at. */
+  getActiveOrgId: () => string | null
+  log: (message: string) => void
+}
 
 type Params = Record<string, unknown>
 
 export function createAgentMethods(dependencies: AgentMethodDependencies) {
-  const { agentManager, agentDeliveries, orgBoard, orgChart, getActiveOrgId, now, log } = dependencies
+  const { agentManager, orgBoard, orgChart, getActiveOrgId, log } = dependencies
 
   /** An agent works in its own organisation, whatever the user is looking at. */
   const getOrgId = (params: Params): string | null => {
@@ -84,21 +81,14 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
     const { connector, accountId, threadKey } = params
     const context = { connector, accountId, threadKey }
     const origin = isExternalContext(context) && connector !== 'desktop' ? { externalContext: context } : {}
-    const [message, sentAt] = [params['message'] as string, now()]
-    const answer = agentManager.userMessages.messageAgent(id, message, origin).then(requireAnswer)
     const isAwaited = () => params['wait_for_reply'] !== false && !gone?.aborted
-    answer.then(
-      ({ output }) => {
-        if (!isAwaited()) agentDeliveries.tellLateAnswer(id, message, output, sentAt)
-      },
-      (error) => {
-        if (isAwaited()) return
-        log(`[bridge] a message to ${id} failed: ${errorMessage(error)}`)
-        agentDeliveries.tellUnfinishedRun(id, 'direct', errorMessage(error))
-      },
-    )
-    if (!isAwaited()) return { message: 'Message delivered.' }
-    return { reply: (await answer).output, message: 'Message delivered.' }
+    const message = params['message'] as string
+    const run = agentManager.userMessages.messageAgent(id, message, { ...origin, isAwaited })
+    if (!isAwaited()) {
+      run.catch((error) => log(`[bridge] a message to ${id} failed: ${errorMessage(error)}`))
+      return { message: 'Message delivered.' }
+    }
+    return { reply: requireAnswer(await run).output, message: 'Message delivered.' }
   }
 
   return {

@@ -139,7 +139,7 @@ export const NO_DELIVERIES: AgentDeliveries = {
   countByAgent: () => 0,
   listRecentContents: () => [],
   async routeCompletedAgentOutput() {},
-  tellUnfinishedRun() {},
+  ...{ tellUnfinishedRun() {}, tellLateAnswer() {} },
   async ensureReviewRequestMadeDecision() {},
   async handOverReviews() {},
   async dispatchDeliverySubscriptions() {},

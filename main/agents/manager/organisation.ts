@@ -68,6 +68,8 @@ export interface AgentDeliveries {
   ): Promise<void>
   /** Tells those who wait for the agent's work why there is none. */
   tellUnfinishedRun(agentId: string, source: RunSource, reason: string): void
+  /** The same for an answer that nobody has waited for, unless the agent has delivered it by itself. */
+  tellLateAnswer(agentId: string, task: string, answer: string, askedAt: number): void
   /** Asks once more where the reviewer has ended without a word on the delivery. `result` is null for a run that was not done. */
   ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult | null): Promise<void>
   /** Before an agent is deleted: what waits for its review is left to the user. */

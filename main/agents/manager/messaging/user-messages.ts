@@ -4,11 +4,11 @@ import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
-import { RUN_STOPPED } from '../../runtime/run/require-answer.ts'
+import { RUN_STOPPED, requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { RunTranscriptLog } from '../../runtime/transcripts/run-transcript-log.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
-import type { DeliveryThreads } from '../organisation.ts'
+import type { AgentDeliveries, DeliveryThreads } from '../organisation.ts'
 import { readRunTaskOptions } from '../pipeline/read-run-task-options.ts'
 import type { RunPipeline } from '../pipeline/run-pipeline.ts'
 import { isAskedByUser } from '../pipeline/run-rules.ts'
@@ -24,9 +24,16 @@ const APP_ENDED = 'Tarvio ended before there was an answer. Try asking again.'
 const IN_CHAT = { source: 'agent_message', requestedBy: 'user' } as const
 
 type ReplyTo = { id: string; threadId: string }
+type Origin = {
+  replyTo?: ReplyTo
+  externalContext?: ExternalContext
+  /** False once nobody would bring the user the answer: a chat writes for them, and may not wait. */
+  isAwaited?: () => boolean
+}
 
 type Dependencies = {
   agents: LoadedAgents
+  agentDeliveries: Pick<AgentDeliveries, 'tellLateAnswer' | 'tellUnfinishedRun'>
   userInbox: Pick<UserInbox, 'add'>
   deliveryThreads: DeliveryThreads
   executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
@@ -51,13 +58,30 @@ export class UserMessages {
   async messageAgent(
     agentId: string,
     text: string,
-    { replyTo, externalContext }: { replyTo?: ReplyTo; externalContext?: ExternalContext } = {},
+    { replyTo, externalContext, isAwaited }: Origin = {},
   ): Promise<AgentRunResult> {
     const origin = externalContext ? { externalContext } : {}
     const metadata = { ...(replyTo && { replyToDelivery: replyTo }), ...origin }
     const options: RunJobOptions = { ...IN_CHAT, priority: 1, ...origin, metadata }
     const run = () => this.#dependencies.executeAgent(agentId, text, options)
-    return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, text, run)
+    if (replyTo) return this.#answerInThread(agentId, replyTo, run)
+    const answer = this.#answerInChat(agentId, text, run)
+    if (isAwaited) this.#tellWhoAsked(agentId, text, answer, isAwaited)
+    return answer
+  }
+
+  /** The user may want to hear of the agent's work, on a phone for example. */
+  #tellWhoAsked(agentId: string, text: string, answer: Promise<AgentRunResult>, isAwaited: () => boolean) {
+    const { agentDeliveries, now } = this.#dependencies
+    const askedAt = now()
+    answer.then(requireAnswer).then(
+      ({ output }) => {
+        if (!isAwaited()) agentDeliveries.tellLateAnswer(agentId, text, output, askedAt)
+      },
+      (error) => {
+        if (!isAwaited()) agentDeliveries.tellUnfinishedRun(agentId, 'direct', errorMessage(error))
+      },
+    )
   }
 
   /** What the user wrote before the app ended still waits in the agent's queue. Its answer gets to where it belongs. */
@@ -80,6 +104,7 @@ export class UserMessages {
     const answer = replyToDelivery
       ? this.#answerInThread(config.id, replyToDelivery, run, job.enqueuedAt)
       : this.#answerInChat(config.id, job.task, run, job.enqueuedAt)
+    if (job.externalContext) this.#tellWhoAsked(config.id, job.task, answer, () => false)
     answer.catch(() => {}) // as its run has written down
   }
 

@@ -36,7 +36,8 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       const { id } = kit.requireAgent(args)
       const message = textOf(args['message'])
       if (!message.trim()) return { error: 'message is required.' }
-      const reply = userMessages.messageAgent(id, message, originOf(turn))
+      const isAwaited = () => !turn.signal.aborted
+      const reply = userMessages.messageAgent(id, message, { ...originOf(turn), isAwaited })
       const { output } = requireAnswer(await untilStopped(reply, turn))
       return { success: true, ...showOutput(output) }
     }),
