@@ -107,15 +107,9 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
         ...(orgs.some(({ id }) => id === orgId) && { orgs: keepUnchanged(get().orgs, orgs) }),
         divisions: keepUnchanged(get().divisions, chart.divisions),
         departments: keepUnchanged(get().departments, chart.departments),
+        loading: false,
       })
       return get()
-    }
-
-    /** After an edit. */
-    async function reload(): Promise<Chart | null> {
-      const chart = await loadChart()
-      if (chart) set({ loading: false })
-      return chart
     }
 
     function selectDivision(selectedDivisionId: string | null) {
@@ -161,7 +155,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
     async function edit<Value extends object>(
       call: () => Promise<Answer<Value> | ChartFailure>,
       fallback: string,
-      after: (answer: Answer<Value>) => Promise<unknown> = reload,
+      after: (answer: Answer<Value>) => Promise<unknown> = loadChart,
     ): Promise<ChartOutcome<Value>> {
       const answer = await ask(call, fallback)
       if (answer.success) await after(answer)
@@ -187,7 +181,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
       const answer = await ask(call, fallback)
       if (!answer.success) {
         if (before) changeDepartment(departmentId, () => before)
-        await reload()
+        await loadChart()
       }
       return answer
     }
@@ -269,7 +263,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
           () => bridge.createDivision(name.trim(), orgId, options),
           'createDivision returned no division',
           async ({ division }) => {
-            if (await reload()) selectDivision(division.id)
+            if (await loadChart()) selectDivision(division.id)
           },
         )
       },
@@ -282,7 +276,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
           () => bridge.deleteDivision(divisionId, options),
           'deleteDivision failed',
           async () => {
-            const chart = await reload()
+            const chart = await loadChart()
             if (chart) keepSelection(chart)
           },
         ),
@@ -294,7 +288,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
           () => bridge.createDepartmentInDivision(name.trim(), divisionId),
           'createDepartmentInDivision returned no department',
           async () => {
-            chart = await reload()
+            chart = await loadChart()
           },
         )
         if (!answer.success) throw new Error(answer.error)

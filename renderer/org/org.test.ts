@@ -76,6 +76,13 @@ test('the chart on screen is that of the active organisation, as it is stored', 
   assert.equal(entries.get('tarvio-active-org-v1'), 'a')
 })
 
+test('an organisation without divisions is there once its chart was read', async () => {
+  const { store, answers } = openOffice({ 'tarvio-active-org-v1': 'a' })
+  answers['getDivisions'] = () => []
+  await store.getState().refreshDivisions()
+  assert.equal(store.getState().loading, false)
+})
+
 test('a late answer of the organisation that was left is dropped', async () => {
   const { store, answers } = openOffice({ 'tarvio-active-org-v1': 'a' })
   const late = Promise.withResolvers<unknown>()
