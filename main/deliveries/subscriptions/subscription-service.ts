@@ -67,7 +67,7 @@ export class SubscriptionService {
 
   async dispatch(delivery: DeliveryRecord): Promise<void> {
     if (this.#isClosed) return
-    for (const subscription of this.list(delivery.agentId)) await this.#tell(subscription, delivery)
+    await this.#tellEach(this.list(delivery.agentId).map((subscription) => ({ subscription, delivery })))
   }
 
   /**
@@ -89,22 +89,38 @@ export class SubscriptionService {
     for (const { delivery } of missed) {
       log(`[subscription-catch-up] redispatching missed delivery ${delivery.id} for ${delivery.agentId}`)
     }
-    void (async () => {
-      for (const { subscription, delivery } of missed) await this.#tell(subscription, delivery)
-    })()
+    void this.#tellEach(missed)
     return missed.length
   }
 
-  /** Never fails: others wait to be told as well. */
-  async #tell(subscription: Subscription, delivery: DeliveryRecord) {
+  /**
+   * Each conversation hears of a piece of work once, however often that was wished there. A second "once", which is the newer one,
+   * is for the work that comes next.
+   */
+  async #tellEach(news: { subscription: Subscription; delivery: DeliveryRecord }[]) {
+    const told = new Set<string>()
+    for (const { subscription, delivery } of news.toReversed()) {
+      const { id, connector, accountId, threadKey } = subscription
+      const place = JSON.stringify([delivery.id, connector, accountId, threadKey])
+      if (this.#isClosed) return
+      if (told.has(place)) this.#dependencies.store.touchFired(id, { incrementFires: false })
+      else if (await this.#tell(subscription, delivery)) told.add(place)
+    }
+  }
+
+  /** Answers whether there was something to tell. Never fails: others wait to be told as well. */
+  async #tell(subscription: Subscription, delivery: DeliveryRecord): Promise<boolean> {
     const { id } = subscription
     try {
       const startedAt = this.#dependencies.now()
       const text = await this.#write(subscription, delivery)
       const reviewerLatencyMs = this.#dependencies.now() - startedAt
-      if (this.#isClosed) return
-      if (text) await this.#push({ subscriptionId: id, delivery, text, reviewerLatencyMs }, 0)
-      else if (text === null) {
+      if (this.#isClosed) return false
+      if (text) {
+        await this.#push({ subscriptionId: id, delivery, text, reviewerLatencyMs }, 0)
+        return true
+      }
+      if (text === null) {
         this.#dependencies.store.touchFired(id, { incrementFires: false })
         this.#report('subscription-skipped', {
           id,
@@ -116,6 +132,7 @@ export class SubscriptionService {
     } catch (error) {
       this.#report('subscription-dispatch-error', { id, error: errorMessage(error) })
     }
+    return false
   }
 
   /** null when it is not worth telling, undefined when nobody could say whether it is. */

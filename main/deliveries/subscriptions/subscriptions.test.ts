@@ -105,6 +105,24 @@ test('who waits for finished work hears of it also after a reviewer has sent it 
   assert.equal(sent.length, 2)
 })
 
+test('a wish that was repeated is told once for each piece of work, also after a restart', async (t) => {
+  const folder = createFolder(t)
+  const { sent, service, subscribe, world } = openService(t, folder)
+  for (const mode of ['once', 'once', 'always', 'always'] as const) subscribe(mode)
+  const counts: number[] = []
+  const work = delivery({ timestamp: world.now })
+  for (let piece = 1; piece <= 3; piece++) {
+    await service.dispatch(work)
+    counts.push(sent.length, service.list().length)
+  }
+  assert.deepEqual(counts, [1, 3, 2, 2, 3, 2])
+  const restarted = openService(t, folder, 11 * HOUR_MS)
+  assert.equal(
+    restarted.service.replayMissedDeliveries(() => [work]),
+    0,
+  )
+})
+
 test('who cannot be reached is told later, once, and not after the wish has ended', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const { world, sent, service, subscribe, store } = openService(t)
@@ -112,7 +130,8 @@ test('who cannot be reached is told later, once, and not after the wish has ende
     t.mock.timers.tick(ms)
     await nextTurn()
   }
-  const [first, second] = [subscribe('once'), subscribe('always')]
+  const elsewhere = { ...PHONE, threadKey: 'elsewhere', agentId: 'ann', userIntent: 'news' }
+  const [first, second] = [subscribe('once'), service.create({ ...elsewhere, mode: 'always' })]
   world.isReached = false
   await service.dispatch(delivery())
   await wait(5_000)
