@@ -91,6 +91,7 @@ test('a plan of Claude Code can be talked over, and is carried out once the user
   await page.keyboard.press('Escape')
   await ask('Touch a file')
   await plan.waitFor()
+  await page.getByRole('img', { name: 'Waiting for you' }).waitFor()
   await expectAccessible(page)
   await page.getByRole('button', { name: 'Discuss' }).click()
   await plan.waitFor({ state: 'detached' })

@@ -1,12 +1,12 @@
 import { icons } from '../../kit/index.ts'
 import { isBusy, type SessionTab } from '../../state/session-tab.ts'
 
-type ActivityIconProps = { tab: Pick<SessionTab, 'status' | 'currentActivity'> }
+type ActivityIconProps = { tab: Pick<SessionTab, 'status' | 'currentActivity' | 'pendingPlan'> }
 
 /** Before the title of a tab in which something runs or waits for the user. */
 export function ActivityIcon({ tab }: ActivityIconProps) {
   const { currentActivity } = tab
-  const isWaiting = currentActivity.startsWith('Waiting for ')
+  const isWaiting = currentActivity.startsWith('Waiting for ') || (tab.pendingPlan !== null && !isBusy(tab))
   if (!isWaiting && !isBusy(tab) && currentActivity !== 'Starting...' && currentActivity !== 'Thinking...') return null
   const Glyph = isWaiting ? icons.waiting : icons.working
   return (
