@@ -1,4 +1,4 @@
-/** What the agents want the user to see. The newest are kept for windows that are opened later, also after a restart. */
+/** What the agents want the user to see. The newest that are unread are kept for later windows, also after a restart. */
 import { join } from 'node:path'
 import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
 import type { AgentActivityEvent } from '../../../../window-bridge/agent-activity.ts'
@@ -58,7 +58,7 @@ export class UserInbox {
       type: 'inbox',
       content,
     }
-    this.#keep([...this.#read(), item].slice(-MAX_KEPT))
+    this.#keep([...this.#listUnread(), item].slice(-MAX_KEPT))
     broadcastToWindows('tarvio:agent-activity', item)
   }
 
@@ -66,9 +66,7 @@ export class UserInbox {
   tellWindow(window: AppWindow): void {
     if (this.#toldWindows.has(window)) return
     this.#toldWindows.add(window)
-    const readAt = this.#dependencies.getReadTimes()
-    const unread = this.#read().filter(({ agentId, timestamp }) => timestamp > (readAt[agentId] ?? 0))
-    for (const item of unread) pushToWindow(window, 'tarvio:agent-activity', item)
+    for (const item of this.#listUnread()) pushToWindow(window, 'tarvio:agent-activity', item)
   }
 
   /** The agent is deleted. */
@@ -82,6 +80,11 @@ export class UserInbox {
   clear(): void {
     this.#items = undefined
     this.#toldWindows = new WeakSet()
+  }
+
+  #listUnread(): InboxItem[] {
+    const readAt = this.#dependencies.getReadTimes()
+    return this.#read().filter(({ agentId, timestamp }) => timestamp > (readAt[agentId] ?? 0))
   }
 
   #read(): InboxItem[] {

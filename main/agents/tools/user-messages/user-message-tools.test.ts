@@ -55,6 +55,11 @@ test('a window that lists the agents later is told the newest twenty messages, o
   const restarted = start()
   restarted.tellWindow(open(afterRestart))
   assert.deepEqual(afterRestart, later.slice(18))
+  readAt['bob'] = Number.POSITIVE_INFINITY
+  for (let number = 0; number < 25; number++) restarted.add({ id: 'bob', name: 'Bob', color: '' }, 'read at once')
+  const stillUnread: AgentActivityEvent[] = []
+  restarted.tellWindow(open(stillUnread))
+  assert.deepEqual(stillUnread, afterRestart)
 
   restarted.clear()
   folders.reverse() // another account
