@@ -161,7 +161,7 @@ test('an answer for an earlier tab is dropped, and news during a reload cost one
 
 test('another page finds a delivery under whatever the inbox shows, and far down', async () => {
   const many = Array.from({ length: 80 }, (_, index) => record(`${100 - index}`))
-  const { inbox, navigation, callsOf } = await openInbox(many, {
+  const { inbox, navigation, departments, callsOf } = await openInbox(many, {
     listDeliveries: async ({ agentId }: { agentId?: string }) => (agentId ? [] : many),
   })
   inbox.getState().setMode('sent')
@@ -175,4 +175,7 @@ test('another page finds a delivery under whatever the inbox shows, and far down
   assert.deepEqual(callsOf('markDeliveryRead'), [['28']])
   navigation.getState().setPendingDeliveryFocusId('gone')
   assert.equal(navigation.getState().pendingDeliveryFocusId, null)
+  navigation.getState().setDeliveryAgentFilter({ agentId: 'bob', agentName: 'Bob' })
+  departments.setState({ activeOrgId: 'another' })
+  assert.equal(navigation.getState().deliveryAgentFilter, null)
 })
