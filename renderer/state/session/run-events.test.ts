@@ -210,7 +210,9 @@ test('a permission question keeps what it asks about, and an answer that nobody 
   overlay.report(
     { ...question, questionId: 'a', toolName: 'Bash', toolInput: { command: 'rm x' } },
     { ...question, questionId: 'b', toolName: 'Write', toolInput: {} },
+    { type: 'tool_call_complete', index: 0 }, // Claude Code ends the text of the call only after its question
   )
+  assert.equal(overlay.tab().currentActivity, 'Waiting for confirmation')
   assert.partialDeepStrictEqual(overlay.tab().permissionQueue[0], {
     toolTitle: 'Bash',
     toolDescription: 'Deletes files',

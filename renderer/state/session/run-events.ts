@@ -182,7 +182,12 @@ export function createRunActions(
     else answers.pause(tabId)
     const { activeTabId, isExpanded } = access.getState()
     const isInView = isExpanded && tabId === activeTabId
-    changeTab(access, tabId, (tab) => effect(tab, event, { rules: conversationRules.of(tab), isInView }))
+    changeTab(access, tabId, (tab) => {
+      const changed = effect(tab, event, { rules: conversationRules.of(tab), isInView })
+      // What else the run reports must not hide that it waits for the user.
+      const isAsking = tab.permissionQueue.length > 0 && !changed.permissionQueue
+      return isAsking ? { ...changed, currentActivity: tab.currentActivity } : changed
+    })
     if (!UNSAVED.has(event.type)) persistTabTail(tabId, ENDS_OF_RUNS.has(event.type) ? 'now' : undefined)
     if (event.type === 'task_complete') runCompleted()
   }
