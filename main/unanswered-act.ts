@@ -22,9 +22,11 @@ export function isUnanswered(status: number, method = 'GET'): boolean {
 
 /** For requests that a model asks for. */
 export async function tellingDoubt(answer: Promise<Response>, service: string, method?: string): Promise<Response> {
-  const doubt = `${service} gave no answer. ${MAY_BE_DONE}`
+  const silence = `${service} gave no answer.`
+  const doubt = `${silence} ${MAY_BE_DONE}`
   const response = await answer.catch((error) => {
-    throw mayBeDone(error, method) ? new Error(doubt) : error
+    if (mayBeDone(error, method)) throw new Error(doubt)
+    throw error.name === 'TimeoutError' ? new Error(silence) : error // or the user would read of no network
   })
   if (isUnanswered(response.status, method)) throw new Error(doubt)
   return response
