@@ -42,8 +42,12 @@ export const CONNECTOR_PROVIDERS: Readonly<Record<ConnectorProvider, ProviderAdd
   },
 }
 
-/** Notion answers only requests that name the version of its API for which they are written. */
+/**
+ * Notion answers only requests that name the version of its API for which they are written. Stripe and some others take a form,
+ * such as "amount=500&currency=eur", and no JSON.
+ */
 export function headersFor(url: string, body?: string): Record<string, string> {
   const isNotions = URL.parse(url)?.hostname === 'api.notion.com'
-  return { ...(body && { 'content-type': 'application/json' }), ...(isNotions && { 'notion-version': '2022-06-28' }) }
+  const type = body && /^[\w.[\]%]+=/.test(body) ? 'application/x-www-form-urlencoded' : 'application/json'
+  return { ...(body && { 'content-type': type }), ...(isNotions && { 'notion-version': '2022-06-28' }) }
 }

@@ -116,6 +116,14 @@ test('Notion is told which version of its API a request is written for, or it wo
   assert.partialDeepStrictEqual(outside.calls[0]!.body, { headers: { 'notion-version': '2022-06-28' } })
 })
 
+test('a form, as Stripe wants it, is sent as one', async () => {
+  outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body: '{}' }))
+  const request = { url: 'https://api.stripe.com/v1/invoices', method: 'POST', body: 'metadata[order]=5&customer=c1' }
+  await createPipedream().pipedreamProxyRequest({ appSlug: 'stripe', ...request })
+  const headers = { 'content-type': 'application/x-www-form-urlencoded' }
+  assert.partialDeepStrictEqual(outside.calls[0]!.body, { headers })
+})
+
 test('an account that Pipedream no longer knows is not disconnected, and nobody is told', async () => {
   outside.on('DELETE worker/pipedream/accounts/a1', json({}, 404), json({ ok: true }))
   const pipedream = createPipedream()
