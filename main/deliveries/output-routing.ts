@@ -150,7 +150,7 @@ export class OutputRouting implements AgentDeliveries {
     options: RunTaskOptions,
     activityIcons?: ActivityIcon[],
   ): Promise<void> {
-    const { source = 'direct', channelContext, publishDelivery, replyToDelivery } = options
+    const { source = 'direct', channelContext, publishDelivery, replyToDelivery, taskCheckin } = options
     const text = output.trim()
     this.#toldFailures.delete(config.id)
     if (channelContext && (source === 'channel_mention' || source === 'channel_deliberation')) {
@@ -174,7 +174,14 @@ export class OutputRouting implements AgentDeliveries {
       else this.publishDelivery(config.id, chosen, { task, activityIcons, routeForReview: true, replyToDelivery })
       return
     }
+    // "I am still at it" is no news for who waits for the end of the work.
+    if (taskCheckin && this.#isAtWorkOn(taskCheckin.taskId, config.id)) return
     this.#tellSubscribers(config, chosen, task)
+  }
+
+  #isAtWorkOn(taskId: string, agentId: string): boolean {
+    const { agentActiveTaskStore } = this.#dependencies.channels()
+    return agentActiveTaskStore.listActiveTasksForAgent(agentId).some(({ id }) => id === taskId)
   }
 
   tellLateAnswer(agentId: string, task: string, answer: string, askedAt: number): void {

@@ -40,7 +40,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     }),
     channels: () => ({
       channelStore: { listMessages: () => messages as never },
-      agentActiveTaskStore: { listActiveTasksForAgent: () => [{ claimMessage: 'I am on it' }] as never },
+      agentActiveTaskStore: { listActiveTasksForAgent: () => [{ id: 'open', claimMessage: 'I am on it' }] as never },
       agentChannelPosting: { postFromAgent: (...[, , body]) => ({ ok: posts.push(body) > 0, message: {} }) as never },
       channelDeliberationEngine: { recordPositionFromAgent: () => assert.fail(), wasStopped: (id) => id === 'stopped' },
     }),
@@ -204,7 +204,8 @@ test('answers to a channel are posted there, and a report that the agent has han
   assert.deepEqual([posts, deliveryStore.list()], [['Here you are'], []])
 
   office.manager.agents.get(worker.id)!.queue // opened, as for a run
-  await route(REPORT, { source: 'task_checkin' })
+  await route('Half of the report is written', { source: 'task_checkin', taskCheckin: { taskId: 'open' } })
+  await route(REPORT, { source: 'task_checkin', taskCheckin: { taskId: 'done' } })
   await nextTurn()
   assert.deepEqual(told.splice(0), ['Worker finished a scheduled run.', 'Week 12'])
   agentDeliveries.notePublishedByAgent(worker.id)
