@@ -8,6 +8,7 @@ import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { ConnectorHealth } from './connector-health-daemon.ts'
 import { ConnectorsService } from './connectors-service.ts'
 import type { PipedreamProxyRequest } from './pipedream.ts'
+import { WENT_WELL } from './readable-answers.ts'
 
 const DRIVE = 'GET www.googleapis.com/drive/v3/files'
 const outside = await startOutside()
@@ -199,6 +200,7 @@ test('a Google service that Pipedream connects is reached through it', async () 
 })
 
 const requestAnswers = [
+  { proxy: { ok: true, status: 202, body: '' }, answer: { text: WENT_WELL } },
   { proxy: { ok: true, status: 200, body: '[{"id": 1}]' }, answer: [{ id: 1 }] },
   { proxy: { ok: true, status: 200, body: 'x'.repeat(5_000) }, answer: { text: `${'x'.repeat(4_000)}\n[truncated]` } },
   { proxy: { ok: false, status: 404, body: 'gone' }, answer: { error: true, status: 404, message: 'gone' } },

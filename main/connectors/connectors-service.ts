@@ -23,7 +23,7 @@ import { searchGmail, sendGmail } from './google/gmail.ts'
 import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-specs.ts'
 import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
 import { CONNECTORS_WITH_TOOLS, pipedreamSlugOf } from './pipedream-slugs.ts'
-import { withEncodedText, withReadableAnswer } from './readable-answers.ts'
+import { WENT_WELL, withEncodedText, withReadableAnswer } from './readable-answers.ts'
 import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
 import { fetchWithToken } from './token-fetch.ts'
 
@@ -165,9 +165,8 @@ export class ConnectorsService {
     if (!answer.ok) {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
-    return (
-      parseJson(withReadableAnswer(url, answer.body)) ?? { text: markCut(requireText(answer.body), MAX_TEXT_LENGTH) }
-    )
+    const text = markCut(requireText(answer.body), MAX_TEXT_LENGTH) || WENT_WELL
+    return parseJson(withReadableAnswer(url, answer.body)) ?? { text }
   }
 
   async #callServerTool(name: string, args: ToolArguments, signal?: AbortSignal) {

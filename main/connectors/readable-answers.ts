@@ -8,6 +8,9 @@ import { parseJson } from '../parse-json.ts'
 import { isGithubAddress, toPlainGithub, withEncodedFile, withNextPage } from './github-texts.ts'
 import { isGmailAddress, withEncodedMail, withReadableMails } from './google/readable-mails.ts'
 
+/** For an answer without a word, as Outlook gives to a mail: some models would send it again. */
+export const WENT_WELL = '(It went well. The service has answered nothing else.)'
+
 /**
  * By the beginning of the addresses, the names of what nobody misses there: looks, addresses of the API itself, and what is said
  * elsewhere in the same answer. What has to be sent back when something is changed stays.

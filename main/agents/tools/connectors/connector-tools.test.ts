@@ -55,6 +55,8 @@ test("an agent uses the user's own access to a service", async () => {
   assert.match(await callConnector('gmail'), /^{"error":"expired"}\n.*Tell the user to reconnect it/)
   outside.on('POST gmail.googleapis.com/send', (_call, response) => void response.writeHead(403).end())
   assert.equal(await callConnector('gmail'), 'Error: HTTP 403')
+  outside.on('POST gmail.googleapis.com/send', (_call, response) => void response.writeHead(204).end())
+  assert.match(await callConnector('gmail'), /^\(It went well\./)
 })
 
 const strangers = [

@@ -8,6 +8,7 @@ import {
   isWordy,
   type Pipedream,
   type TokenFetchDependencies,
+  WENT_WELL,
   withEncodedText,
   withReadableAnswer,
 } from '../../../connectors/index.ts'
@@ -44,7 +45,8 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const apps = connectedApps.listPipedreamApps()
     const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
     const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
-    return { ok, status, body: withReadableAnswer(request.url, requireText(body)) + adviceFor(status) }
+    const answer = withReadableAnswer(request.url, requireText(body)) || (ok ? WENT_WELL : '')
+    return { ok, status, body: answer + adviceFor(status) }
   }
 
   /** null without an access of our own. */
@@ -52,7 +54,7 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const response = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
     if (!response) return null
     const answer = await readAnswerStart(response, isWordy(request.url) ? MAX_WORDY_LENGTH : length)
-    return markCut(withReadableAnswer(request.url, answer), length) + adviceFor(response.status)
+    return (markCut(withReadableAnswer(request.url, answer), length) || WENT_WELL) + adviceFor(response.status)
   }
 
   return {
