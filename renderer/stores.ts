@@ -214,6 +214,7 @@ export function startOverlay() {
   void useSessionStore.getState().reopenRunning().then(useComposer.getState().bringBackFiles)
   addEventListener('pagehide', leave)
   cloudSync.follow()
+  followQuestions()
   addEventListener('beforeunload', () => void cloud.flushAll())
   requestIdleCallback(loadSurroundings, { timeout: 500 })
   // A closed chat shows what is behind the window, and here that is nothing.
@@ -222,6 +223,12 @@ export function startOverlay() {
     if (!isFramed() || !openPanel(before) || openPanel(state)) return
     changeActiveTab(useSessionStore, () => ({ hasUnread: false }), { isExpanded: true })
   })
+}
+
+/** Whoever has hidden the window hears that somebody waits for their word. */
+function followQuestions() {
+  tarvio.onApprovalRequest(() => playNotificationIfHidden(tarvio))
+  tarvio.onEvent((_tabId, { type }) => type === 'permission_request' && playNotificationIfHidden(tarvio))
 }
 
 /** The first drawing does not show it, and would wait for it. */
