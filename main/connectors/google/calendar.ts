@@ -11,6 +11,8 @@ import {
 const EVENTS = 'https://www.googleapis.com/calendar/v3/calendars/primary/events'
 const DAY_MS = 24 * 3_600_000
 const WEEK_MS = 7 * DAY_MS
+/** Of a meeting of the whole company, the guests would take the place of the day's other events. */
+const MAX_ATTENDEES = 20
 const DAY = /^\d{4}-\d{2}-\d{2}$/
 /** The rest of the range would look free. */
 const MORE_EVENTS =
@@ -93,6 +95,9 @@ function readTime(value: unknown, timeZone = ''): string | null {
 }
 
 function describeEvent(event: Record<string, unknown>) {
+  const attendees = recordsOf(event.attendees)
+  const { entryPoints } = recordOf(event.conferenceData)
+  const video = recordsOf(entryPoints).find(({ entryPointType }) => entryPointType === 'video')
   return {
     id: event.id,
     status: event.status,
@@ -104,12 +109,16 @@ function describeEvent(event: Record<string, unknown>) {
     end: whenOf(event.end),
     // As for a birthday. Without this and the user's own answer, hours would look taken that are free.
     ...(event.transparency === 'transparent' && { isBusy: false }),
-    attendees: recordsOf(event.attendees).map(({ email, displayName, responseStatus, self }) => ({
-      email: textOf(email),
-      displayName: textOf(displayName),
-      responseStatus: textOf(responseStatus),
-      ...(self === true && { isUser: true }),
-    })),
+    ...(video && { meetingLink: video.uri }),
+    ...(attendees.length > MAX_ATTENDEES && { attendeeCount: attendees.length }),
+    attendees: attendees
+      .filter(({ self }, index) => index < MAX_ATTENDEES || self)
+      .map(({ email, displayName, responseStatus, self }) => ({
+        email: textOf(email),
+        displayName: textOf(displayName),
+        responseStatus: textOf(responseStatus),
+        ...(self === true && { isUser: true }),
+      })),
   }
 }
 

@@ -221,6 +221,15 @@ test('a model learns which events leave the user free', async () => {
   ])
 })
 
+test('a model learns where a meeting takes place, and how many come, but not the name of each', async () => {
+  const guests = Array.from({ length: 300 }, (_, index) => ({ email: `${index}@example.com`, self: index === 299 }))
+  const entryPoints = [{ entryPointType: 'phone' }, { entryPointType: 'video', uri: 'https://meet.example/a' }]
+  const items = [{ attendees: guests, conferenceData: { entryPoints } }]
+  const [event] = (await listCalendarEvents(google({ events: { items } }).request, {})).events
+  assert.partialDeepStrictEqual(event, { meetingLink: 'https://meet.example/a', attendeeCount: 300 })
+  assert.deepEqual([event!.attendees.length, event!.attendees.at(-1)!.isUser], [21, true])
+})
+
 test('a list of events that ends early says so, and one from a later day on covers a week', async () => {
   const { request } = google({ events: { items: [], nextPageToken: 'p2' } })
   const { message, range } = await listCalendarEvents(request, { startDateTime: '2126-01-08' })
