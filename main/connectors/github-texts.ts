@@ -17,6 +17,7 @@ export function toPlainGithub(name: string, value: unknown): unknown {
     return { ...value, encoding: 'none; write files as plain text, too', content: readEncodedFile(value.content) }
   }
   if (name === 'repo' && value.full_name) return value.full_name
+  if (name === 'reactions') return value.total_count
   const { url, ...others } = value
   const { login, id, type, html_url, ...more } = others
   if (name && login && Object.keys(more).length === 0) return login

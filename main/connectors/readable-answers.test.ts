@@ -19,8 +19,8 @@ const text = (text: string) => ({ type: 'text', text })
 const answers = [
   {
     url: `${GITHUB}/pulls/5`,
-    answer: { ...issue, user: person, head: { ref: 'fix', repo } },
-    plain: { id: 5, number: 5, user: 'ada', head: { ref: 'fix', repo: 'acme/shop' } },
+    answer: { ...issue, reactions: { total_count: 7, heart: 7 }, user: person, head: { ref: 'fix', repo } },
+    plain: { id: 5, number: 5, reactions: 7, user: 'ada', head: { ref: 'fix', repo: 'acme/shop' } },
   },
   {
     url: 'https://api.github.com/user',

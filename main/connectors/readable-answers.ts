@@ -24,7 +24,7 @@ const REMARKS: Record<string, RegExp> = {
   'www.googleapis.com/calendar/':
     /^(?:kind|etag|iCalUID|sequence|created|updated|creator|originalStartTime|conference(?:Solution|Id)|label)$/,
   'api.github.com':
-    /^(?:(?!html_|\w*download_|upload_|clone_|target_|details_)\w+_url|\w*node_id|gravatar_id|user_view_type|site_admin|_links|reactions|verification|\w+_summary|has_\w+|color|default|watchers\w*|forks|permissions)$/,
+    /^(?:(?!html_|\w*download_|upload_|clone_|target_|details_)\w+_url|\w*node_id|gravatar_id|user_view_type|site_admin|_links|verification|\w+_summary|has_\w+|color|default|watchers\w*|forks|permissions)$/,
   'api.trello.com':
     /^(?:nodeId|limits|prefs|badges|cover|labelNames|descData|idLabels|idOrganization|idMembersVoted|uses|checkItemStates|manualCoverAttachment|subscribed|isTemplate|pinned|dueReminder|short(?:Link|Url))$/,
   'api.atlassian.com':
