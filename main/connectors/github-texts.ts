@@ -5,6 +5,8 @@ import { readEncodedFile } from './google/readable-mails.ts'
 
 const FILE = /^https:\/\/api\.github\.com\/repos\/[^/]+\/[^/]+\/contents\//
 const PAGE_SIZE = 30
+/** Also where more was asked for. */
+const MAX_PAGE_SIZE = 100
 
 export function isGithubAddress(url: string): boolean {
   return URL.parse(url)?.hostname === 'api.github.com'
@@ -27,7 +29,7 @@ export function toPlainGithub(name: string, value: unknown): unknown {
 /** Only a header tells that a list goes on: the user would be told of 30 issues, and have a hundred. */
 export function withNextPage(url: string, answer: unknown): unknown {
   const { searchParams } = new URL(url)
-  const pageSize = Number(searchParams.get('per_page') ?? PAGE_SIZE)
+  const pageSize = Math.min(MAX_PAGE_SIZE, Number(searchParams.get('per_page') ?? PAGE_SIZE))
   if (!Array.isArray(answer) || answer.length !== pageSize) return answer
   const next = Number(searchParams.get('page') ?? 1) + 1
   return { message: `There may be more. Ask for them with page=${next}.`, list: answer }

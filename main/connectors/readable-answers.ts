@@ -16,21 +16,32 @@ export const WENT_WELL = '(It went well. The service has answered nothing else.)
  * elsewhere in the same answer. What has to be sent back when something is changed stays.
  */
 const REMARKS: Record<string, RegExp> = {
-  'api.notion.com': /^$/,
-  'slack.com': /^$/,
-  'docs.googleapis.com': /^(?:textStyle|documentStyle|namedStyles)$/,
-  'slides.googleapis.com': /^(?:masters|layouts|notesMaster|transform|size|style|(?!slide)\w+Properties)$/,
-  'sheets.googleapis.com': /^(?:spreadsheetTheme|\w+Format|\w+Metadata)$/,
-  'www.googleapis.com/calendar/':
-    /^(?:kind|etag|iCalUID|sequence|created|updated|creator|originalStartTime|conference(?:Solution|Id)|label)$/,
-  'api.github.com':
-    /^(?:(?!html_|\w*download_|upload_|clone_|target_|details_)\w+_url|\w*node_id|gravatar_id|user_view_type|site_admin|_links|verification|\w+_summary|has_\w+|color|default|watchers\w*|forks|permissions)$/,
-  'api.trello.com':
-    /^(?:nodeId|limits|prefs|badges|cover|labelNames|descData|idLabels|idOrganization|idMembersVoted|uses|checkItemStates|manualCoverAttachment|subscribed|isTemplate|pinned|dueReminder|short(?:Link|Url))$/,
-  'api.atlassian.com':
-    /^(?:self|expand|avatar\w+|iconUrl|statusCategory|statuscategorychangedate|votes|watches|workratio|creator|active|timeZone|accountType|hierarchyLevel|simplified|projectTypeKey)$/,
-  'graph.microsoft.com':
-    /^(?:@odata\.(?:etag|context)|changeKey|conversationIndex|parentFolderId|internetMessageId|webLink|inferenceClassification)$/,
+  'api.notion.com': named``,
+  'slack.com': named`
+    image_.+ thumb_.+ original_.+ external_.+ pending_.+ tz.* avatar_hash color status_(?!text$).+ .+_normalized
+    first_name last_name who_can_share_contact_card team_id user_team context_team_id shared_team_ids
+    is_(?!bot|archived|private|member|im$).+ unlinked creator last_set updated previous_names properties
+    media_display_type pretty_type permalink_public public_url_shared display_as_bot file_access has_rich_preview editable`,
+  'docs.googleapis.com': named`textStyle documentStyle namedStyles`,
+  'slides.googleapis.com': named`masters layouts notesMaster transform size style (?!slide).+Properties`,
+  'sheets.googleapis.com': named`spreadsheetTheme .+Format .+Metadata`,
+  'www.googleapis.com/calendar/': named`
+    kind etag iCalUID sequence created updated creator originalStartTime conferenceSolution conferenceId label`,
+  'api.github.com': named`
+    (?!html_|.*download_|upload_|clone_|target_|details_).+_url .*node_id gravatar_id user_view_type site_admin _links
+    verification .+_summary has_.+ color default watchers.* forks permissions`,
+  'api.trello.com': named`
+    nodeId limits prefs badges cover labelNames descData idLabels idOrganization idMembersVoted uses checkItemStates
+    manualCoverAttachment subscribed isTemplate pinned dueReminder shortLink shortUrl`,
+  'api.atlassian.com': named`
+    self expand avatar.+ iconUrl statusCategory statuscategorychangedate votes watches workratio creator active timeZone
+    accountType hierarchyLevel simplified projectTypeKey`,
+  'graph.microsoft.com': named`
+    @odata\.(?!nextLink).+ changeKey conversationIndex parentFolderId internetMessageId webLink inferenceClassification`,
+}
+
+function named({ raw: [names = ''] }: TemplateStringsArray): RegExp {
+  return new RegExp(`^(?:${names.trim().replace(/\s+/g, '|')})$`)
 }
 
 /** Whether the answer gets much shorter. */
