@@ -11,6 +11,7 @@ import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { StoredToolCall } from '../main-chat-session.ts'
 import type { ToolTable } from '../tool-table.ts'
+import { sendablePicture } from './attachments.ts'
 import { separatePictures, textsIn, toFittingJson } from './tool-output.ts'
 
 const TOOL_RESULT_MAX_CHARS = 10_000
@@ -85,7 +86,8 @@ export class ToolCalls {
     const { text, screenshot, attachments } = separatePictures(output)
     const result = toFittingJson(text, TOOL_RESULT_MAX_CHARS)
     const shown = [...attachments, ...(await this.#findNamedFiles(toolName, text, attachments, madeSince))]
-    const images = shown.flatMap(({ type, name, dataUrl }) => (type === 'image' ? [{ name, dataUrl }] : []))
+    const pictures = shown.flatMap(({ type, name, dataUrl }) => (type === 'image' ? [{ name, dataUrl }] : []))
+    const images = await Promise.all(pictures.map(sendablePicture))
     return {
       result,
       attachments: shown,
