@@ -79,12 +79,18 @@ function toPlain(name: string, value: unknown): unknown {
     return pieces.length > 0 && pieces.every(isText) ? pieces.join('') : value
   }
   if (!isRecord(value)) return value
-  // Typed by a person in Slack: its text says all. Those of programs may have none.
-  if (value.client_msg_id) return { ...value, client_msg_id: undefined, blocks: undefined }
+  if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(htmlToText(value.content)) // in Outlook and Teams
   if (value.object !== 'block' || !isText(value.type)) return value
   const { id, type, has_children } = value
   return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
+}
+
+/** Of Slack. It counts the seconds since 1970, which models turn into wrong days. */
+function toPlainMessage(ts: string, message: Record<string, unknown>) {
+  const time = new Date(Number(ts) * 1_000).toLocaleString('en-US', { dateStyle: 'medium', timeStyle: 'short' })
+  const isTyped = Boolean(message.client_msg_id) // by a person: its text says all. Those of programs may have none.
+  return { time, ...message, ...(isTyped && { client_msg_id: undefined, blocks: undefined }) }
 }
 
 /** Of a text that stands there in pieces, as in Notion, Google Docs and Jira; undefined for anything else. */

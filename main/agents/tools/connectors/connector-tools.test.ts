@@ -8,6 +8,7 @@ import { createConnectorTools } from './connector-tools.ts'
 
 const outside = await startOutside()
 process.env.TARVIO_OUTSIDE_BASE = outside.base
+process.env.TZ = 'UTC'
 after(() => outside.stop())
 const setting = { run: { signal: new AbortController().signal } } as ToolSetting
 const textOf = (answer: ToolAnswer) =>
@@ -134,12 +135,19 @@ test('an agent gets the words of Notion, Slack and Google Docs without all that 
     ],
     next_cursor: 'c2',
   })
-  const message = { client_msg_id: 'm1', text: 'Noon?', blocks: [{ type: 'rich_text', elements: [] }] }
+  const message = {
+    ts: '1798977600.000100',
+    client_msg_id: 'm1',
+    text: 'Noon?',
+    blocks: [{ type: 'rich_text', elements: [] }],
+  }
   const ofBot = { text: '', blocks: [{ type: 'rich_text', elements: ['Build failed'] }] }
   outside.on('GET slack.com/api/conversations.history', json({ messages: [message, ofBot] }))
   const url = 'https://slack.com/api/conversations.history?channel=C1'
   const messages = await connector_api({ connector: 'slack', url }, setting)
-  assert.deepEqual(JSON.parse(textOf(messages)), { messages: [{ text: 'Noon?' }, ofBot] })
+  assert.deepEqual(JSON.parse(textOf(messages)), {
+    messages: [{ time: 'Jan 3, 2027, 12:00 PM', ts: message.ts, text: 'Noon?' }, ofBot],
+  })
 
   const elements = ['Lesson ', '1\n'].map((content) => ({ textRun: { content, textStyle: { bold: true } } }))
   const heading = { elements, paragraphStyle: { namedStyleType: 'HEADING_1', direction: 'LEFT_TO_RIGHT' } }
