@@ -166,7 +166,7 @@ export class ConnectorsService {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
     const text = markCut(requireText(answer.body), MAX_TEXT_LENGTH) || WENT_WELL
-    return parseJson(withReadableAnswer(url, answer.body)) ?? { text }
+    return parseJson(await withReadableAnswer(url, answer.body)) ?? { text }
   }
 
   async #callServerTool(name: string, args: ToolArguments, signal?: AbortSignal) {

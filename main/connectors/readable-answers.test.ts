@@ -69,8 +69,8 @@ const answers = [
   },
 ]
 for (const { url, answer, plain } of answers) {
-  test(`a model reads what matters of ${url}`, () => {
-    assert.deepEqual(JSON.parse(withReadableAnswer(url, JSON.stringify(answer))), plain)
+  test(`a model reads what matters of ${url}`, async () => {
+    assert.deepEqual(JSON.parse(await withReadableAnswer(url, JSON.stringify(answer))), plain)
   })
 }
 

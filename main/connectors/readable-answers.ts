@@ -49,7 +49,7 @@ export function isWordy(url: string): boolean {
   return isGmailAddress(url) || findRemarks(url) !== undefined
 }
 
-export function withReadableAnswer(url: string, answer: string): string {
+export async function withReadableAnswer(url: string, answer: string): Promise<string> {
   if (isGmailAddress(url)) return withReadableMails(answer)
   const remarks = findRemarks(url)
   if (!remarks || parseJson(answer) === undefined) return answer

@@ -1,3 +1,6 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { threadAnswer } from '../thread-answer.ts'
 import { requireRegularFile } from './regular-file.ts'
 
@@ -22,5 +25,19 @@ export async function extractDocumentText(path: string): Promise<string> {
     return await threadAnswer(new URL('./document-text-thread.ts', import.meta.url), options, signal)
   } catch (error) {
     throw signal.aborted ? new Error(`Reading took longer than ${TIMEOUT_MS / 1000} seconds`) : error
+  }
+}
+
+/** Of a file that has just come, such as one of a mail; null for one that is neither PDF nor Word. */
+export async function extractTextOfBytes(bytes: Buffer): Promise<string | null> {
+  const type = { '%PDF': 'pdf', 'PK\x03\x04': 'docx' }[bytes.toString('latin1', 0, 4)]
+  if (!type) return null
+  const folder = await mkdtemp(join(tmpdir(), 'tarvio-document-'))
+  try {
+    const path = join(folder, `file.${type}`)
+    await writeFile(path, bytes)
+    return await extractDocumentText(path)
+  } finally {
+    await rm(folder, { recursive: true })
   }
 }

@@ -3,8 +3,9 @@
  * so; no model reads or writes that without mistakes.
  */
 import { looksBinary } from '../../../window-bridge/binary-text.ts'
-import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { encodingOf } from '../../../window-bridge/text-encoding.ts'
+import { extractTextOfBytes } from '../../files/document-text.ts'
 import { withoutGaps } from '../../model-text/html-text.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
@@ -19,9 +20,10 @@ export function isGmailAddress(url: string): boolean {
   return GMAIL.test(url)
 }
 
-/** Gmail's answer with each mail as a person reads it. */
-export function withReadableMails(answer: string): string {
+/** Gmail's answer with each mail, or the file of one, as a person reads it. */
+export async function withReadableMails(answer: string): Promise<string> {
   const data = parseJson(answer)
+  if (isRecord(data) && isText(data.data)) return JSON.stringify({ ...data, data: await readAttachment(data.data) })
   return data === undefined ? answer : JSON.stringify(readable(data))
 }
 
@@ -40,10 +42,14 @@ export function withEncodedMail(body: string): string {
 function readable(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(readable)
   if (!isRecord(value)) return value
-  if (isText(value.data) && isNumber(value.size)) return { ...value, data: readEncodedFile(value.data) }
   const { payload, ...rest } = value
   const others = Object.fromEntries(Object.entries(rest).map(([name, part]) => [name, readable(part)]))
   return isRecord(payload) ? { ...others, ...describeMail(payload) } : others
+}
+
+async function readAttachment(data: string): Promise<string> {
+  const text = await extractTextOfBytes(Buffer.from(data, 'base64url')).catch(() => null)
+  return text?.trim() || readEncodedFile(data)
 }
 
 /** In base64, one picture would use up an agent's budget of a day. */

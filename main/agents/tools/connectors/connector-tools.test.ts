@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
+import { docx, pdf } from '../../../../test/fakes/documents.ts'
 import { json, startOutside } from '../../../../test/fakes/outside.ts'
 import type { PipedreamProxyRequest } from '../../../connectors/pipedream.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
@@ -193,6 +194,8 @@ test('an agent reads and writes mails as text, which Gmail has in base64', async
   }
   assert.equal((await readFile(Buffer.from('Größe;Preis', 'latin1'))).data, 'Größe;Preis', 'as Excel saves a list')
   assert.match((await readFile(Buffer.from([0x89, 0xff, 0]))).data, /holds no plain text/)
+  assert.equal((await readFile(Buffer.from(pdf('Total 5 EUR')))).data.trim(), 'Total 5 EUR')
+  assert.equal((await readFile(docx('Total 6 EUR'))).data.trim(), 'Total 6 EUR')
 
   const send = async (raw: string) => {
     const body = JSON.stringify({ threadId: 't1', raw })

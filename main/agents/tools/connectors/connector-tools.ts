@@ -45,7 +45,7 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const apps = connectedApps.listPipedreamApps()
     const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
     const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
-    const answer = withReadableAnswer(request.url, requireText(body)) || (ok ? WENT_WELL : '')
+    const answer = (await withReadableAnswer(request.url, requireText(body))) || (ok ? WENT_WELL : '')
     return { ok, status, body: answer + adviceFor(status) }
   }
 
@@ -54,7 +54,8 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
     const response = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
     if (!response) return null
     const answer = await readAnswerStart(response, isWordy(request.url) ? MAX_WORDY_LENGTH : length)
-    return (markCut(withReadableAnswer(request.url, answer), length) || WENT_WELL) + adviceFor(response.status)
+    const readable = await withReadableAnswer(request.url, answer)
+    return (markCut(readable, length) || WENT_WELL) + adviceFor(response.status)
   }
 
   return {
