@@ -100,13 +100,14 @@ export class MarketplaceInstalls {
     const target = join(this.#skillsFolder, pluginName)
     const folder = sourcePath || `skills/${pluginName}`
     const text = marketplace.getSkillText({ repo, sourcePath }) ?? (await this.#fetchSkillText(repo, folder))
-    if (text === null) return this.#cloneSkill(repo, repoUrl, sourcePath, target)
+    if (text === null) return this.#cloneSkill(repo, repoUrl, folder, target)
     if (isTaken(target)) {
       writeFileAtomically(join(target, 'SKILL.md'), text)
     } else {
       const temporary = temporaryFolderFor(target)
       try {
-        if (!marketplace.isBuiltin({ repo, sourcePath })) await this.#fetchFiles(repo, folder, temporary)
+        const isWhole = marketplace.isBuiltin({ repo, sourcePath }) || (await this.#fetchFiles(repo, folder, temporary))
+        if (!isWhole) return await this.#cloneSkill(repo, repoUrl, folder, target)
         const path = join(temporary, 'SKILL.md')
         rmSync(path, { recursive: true, force: true }) // it may be a link, to any file of the user
         writeFileAtomically(path, text)
@@ -126,32 +127,38 @@ export class MarketplaceInstalls {
     return ok ? body : null
   }
 
-  /** Most instructions name scripts and pages beside them. Without these, the skill has its instructions alone. */
-  async #fetchFiles(repo: string, folder: string, target: string) {
+  /** Most instructions name scripts and pages beside them. GitHub refuses them to an address that has asked it too often. */
+  async #fetchFiles(repo: string, folder: string, target: string): Promise<boolean> {
     const { programs, log } = this.#dependencies
     try {
       await downloadRepository({ repo, folder }, target, programs, DOWNLOAD_LIMITS)
+      return true
     } catch (error) {
       log(`installPlugin: no files of ${repo}/${folder}: ${errorMessage(error)}`)
-      rmSync(target, { recursive: true, force: true }) // what was cut off would pass for the whole
+      return false
     }
   }
 
-  async #cloneSkill(repo: string, repoUrl: string | undefined, sourcePath: string, target: string): Promise<Result> {
+  async #cloneSkill(repo: string, repoUrl: string | undefined, folder: string, target: string): Promise<Result> {
     const { programs, log } = this.#dependencies
     if (isTaken(target)) return { ok: false, error: `There is already a skill in ${target}` }
     const address = repoUrl || `${gitHubAddress(repo)}.git`
     const temporary = temporaryFolderFor(target)
     try {
       // Git would ask for a password where a repository is missing.
-      const args = ['GIT_TERMINAL_PROMPT=0', 'git', 'clone', '--quiet', '--depth=1', '--', address, temporary]
-      const clone = await programs.run('env', args, CLONE_TIMEOUT_MS)
-      if (!clone.ok) {
-        return { ok: false, error: clone.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
+      const git = (...args: string[]) =>
+        programs.run('env', ['GIT_TERMINAL_PROMPT=0', 'git', ...args], CLONE_TIMEOUT_MS)
+      // Of a large repository, only the files that are checked out are fetched.
+      const partly = ['--depth=1', '--filter=blob:none', '--no-checkout']
+      const checkOut = (path: string) => git('-C', temporary, 'checkout', '--quiet', 'HEAD', '--', path)
+      let done = await git('clone', '--quiet', ...partly, '--', address, temporary)
+      if (done.ok && !(await checkOut(folder)).ok) done = await checkOut('.')
+      if (!done.ok) {
+        return { ok: false, error: done.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
       }
-      const folder = findSkillFolder(temporary, sourcePath)
-      if (!folder) return { ok: false, error: `No SKILL.md in ${repo}` }
-      this.#finishSkill(folder, target, `${repo}/${sourcePath}`)
+      const skill = findSkillFolder(temporary, folder)
+      if (!skill) return { ok: false, error: `No SKILL.md in ${repo}` }
+      this.#finishSkill(skill, target, `${repo}/${relative(temporary, skill)}`)
       log(`installPlugin: git cloned ${address} → ${target}`)
       return { ok: true }
     } finally {
@@ -248,8 +255,8 @@ export class MarketplaceInstalls {
 }
 
 /** The one that was asked for, which a branch of another name may have kept from being read, else the whole repository. */
-function findSkillFolder(repository: string, sourcePath: string): string | undefined {
-  return [resolve(repository, sourcePath), repository].find((folder) => {
+function findSkillFolder(repository: string, wanted: string): string | undefined {
+  return [resolve(repository, wanted), repository].find((folder) => {
     // A link would show the models whatever it leads to.
     const isThere = lstatSync(join(folder, 'SKILL.md'), { throwIfNoEntry: false })?.isFile()
     return isThere && realpathSync(folder) === resolve(realpathSync(repository), relative(repository, folder))

@@ -93,7 +93,7 @@ test('without a network the built-in skills can be had, shared, and got rid of f
 })
 
 test('the marketplace gathers every source, and installs the skill that was chosen', async (t) => {
-  const { home, outside, marketplace, installs, start, write } = await openMarketplace(t)
+  const { home, outside, programs, marketplace, installs, start, write } = await openMarketplace(t)
   const [skills, knowledge, finance] = OFFICIAL
   const manifest = (plugins: object[]) => json({ name: 'official', plugins })
   const elsewhere = { source: 'url', url: 'https://example.com' }
@@ -147,11 +147,14 @@ test('the marketplace gathers every source, and installs the skill that was chos
   const asked = outside.calls.length
   assert.equal((await start().marketplace.fetchMarketplace()).plugins.length, plugins.length, 'kept for a restart')
   assert.equal(outside.calls.length, asked)
+  const theirs = plugins.find(({ id }) => id === 'someone/tools/my skills/pdf')!
+  programs.install('git', 'echo "No network" >&2; exit 128')
+  assert.deepEqual(await installs.installPlugin(installRequest(theirs)), { ok: false, error: 'No network' })
+  assert.deepEqual(readdirSync(join(home, '.claude/skills')), [], 'not without its files')
   write('repo/tools-c1/my skills/pdf/SKILL.md', 'A later text')
   write('repo/tools-c1/my skills/pdf/scripts/fill.py', 'fill()')
   const archive = execFileSync('tar', ['-cz', '-C', join(home, 'repo'), 'tools-c1'])
   outside.on(`${API}/repos/someone/tools/tarball`, (_call, response) => void response.end(archive))
-  const theirs = plugins.find(({ id }) => id === 'someone/tools/my skills/pdf')!
   assert.deepEqual(await installs.installPlugin(installRequest(theirs)), { ok: true })
   assert.equal(readFileSync(join(home, '.claude/skills/pdf/SKILL.md'), 'utf8'), 'Their text')
   assert.equal(readFileSync(join(home, '.claude/skills/pdf/scripts/fill.py'), 'utf8'), 'fill()')
@@ -164,7 +167,8 @@ test('the marketplace gathers every source, and installs the skill that was chos
 test('a repository that is cloned is a skill or nothing, and brings no program that runs by itself', async (t) => {
   const { home, installs, programs } = await openMarketplace(t)
   const request = { repo: 'a/b', pluginName: 'tool', marketplace: 'GitHub' }
-  const clone = 'for target; do :; done; mkdir -p "$target/.claude-plugin" "$target/lib"; echo {} > "$target/lib/x"'
+  const clone =
+    '[ "$1" = clone ] || exit 0; for target; do :; done; mkdir -p "$target/.claude-plugin" "$target/lib"; echo {} > "$target/lib/x"'
   programs.install('git', clone)
   assert.deepEqual(await installs.installPlugin(request), { ok: false, error: 'No SKILL.md in a/b' })
   assert.deepEqual(readdirSync(join(home, '.claude/skills')), [])
