@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createCommandTool } from './command-tool.ts'
-import { createTestDevice, turn } from './tools-fixture.ts'
+import { createTestDevice, takeWhole, turn } from './tools-fixture.ts'
 
 const many = (text: string, times: number) => `for i in {1..${times}}; do printf ${text}; done`
 
@@ -34,7 +34,9 @@ const outcomes = [
   {
     args: { command: `${many('a', 4_999)}; printf 😀` },
     outcome: { output: `${'a'.repeat(4_999)}\n\n[... output truncated at 5000 chars]` },
+    whole: /a😀$/,
   },
+  { args: { command: 'seq 999; echo why >&2; exit 1' }, outcome: { success: false }, whole: /^1\n.*\n999\n\nwhy\n$/s },
   {
     args: { command: 'yes' },
     outcome: { success: false, error: 'The program printed more than 1 MB and was stopped', exitCode: 1 },
@@ -47,9 +49,10 @@ test('a command answers what it printed and how it ended', async (t) => {
   const secrets = { OPENAI_API_KEY: 'key', GITHUB_TOKEN: 'token', PLAIN: 'plain' }
   const { execute_command } = createCommandTool({ ...device, environment: { ...device.environment, ...secrets } })
   mkdirSync(join(device.homeFolder, 'sub'))
-  for (const { args, outcome } of outcomes) {
+  for (const { args, outcome, whole = /^/ } of outcomes) {
     const answer = JSON.stringify(await execute_command(args, turn)).replaceAll(device.homeFolder, 'HOME')
     assert.partialDeepStrictEqual(JSON.parse(answer), outcome)
+    assert.match(takeWhole(JSON.parse(answer)), whole)
   }
   const tab = { ...turn, session: { ...turn.session, projectPath: '~/sub' } }
   assert.partialDeepStrictEqual(await execute_command({ command: 'pwd' }, tab), { cwd: device.homeFolder })

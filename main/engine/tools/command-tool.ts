@@ -5,10 +5,14 @@ import { positiveNumberOf, textOf } from './argument-values.ts'
 import { cutWithNote } from './cut-with-note.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
+import { keepWhole } from './keep-whole.ts'
 import { isRefusedCommand } from './refused-commands.ts'
 
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 300
+const MAX_OUTPUT_LENGTH = 5_000
+const MAX_FAILED_OUTPUT_LENGTH = 3_000
+const MAX_ERROR_LENGTH = 2_000
 const REFUSAL = 'This command is too dangerous to execute. It could destroy system files.'
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; platform: NodeJS.Platform }
@@ -31,17 +35,20 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
       })
       if (exitCode === 0) {
         const told = output || errors // as `java -version` tells it
-        const shown = cutWithNote(told, 5_000, '[... output truncated at 5000 chars]') || '(no output)'
-        return { success: true, command, cwd, output: shown, exitCode }
+        const shown = cutWithNote(told, MAX_OUTPUT_LENGTH, '[... output truncated at 5000 chars]') || '(no output)'
+        const rest = told.length > MAX_OUTPUT_LENGTH && (await keepWhole(told))
+        return { success: true, command, cwd, ...rest, output: shown, exitCode }
       }
       const told = [failure, errors].filter(Boolean).join('\n')
+      const isCut = output.length > MAX_FAILED_OUTPUT_LENGTH || told.length > MAX_ERROR_LENGTH
       return {
         success: false,
         command,
         cwd,
-        output: markCut(output, 3_000),
+        ...(isCut && (await keepWhole([output, errors].filter(Boolean).join('\n')))),
+        output: markCut(output, MAX_FAILED_OUTPUT_LENGTH),
         // That it was stopped at its time limit is seen in nothing that it has printed.
-        error: markCut(told, 2_000) || `The command failed with exit code ${exitCode}`,
+        error: markCut(told, MAX_ERROR_LENGTH) || `The command failed with exit code ${exitCode}`,
         exitCode: exitCode ?? 1,
       }
     },

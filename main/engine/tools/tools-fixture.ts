@@ -1,5 +1,5 @@
 /** What the tools need of a computer, in folders of their own. */
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -12,6 +12,15 @@ export function createTestDevice(t: Pick<TestContext, 'after'>) {
   t.after(() => rmSync(homeFolder, { recursive: true }))
   const environment: NodeJS.ProcessEnv = { ...process.env }
   return { homeFolder, environment, platform: process.platform, programs: new FakePrograms(homeFolder) }
+}
+
+/** The whole text whose beginning a tool has answered; empty when that was all. */
+export function takeWhole(answer: Record<string, unknown>): string {
+  const [path] = /\/\S+\.txt/.exec(String(answer['note'])) ?? []
+  if (!path) return ''
+  const text = readFileSync(path, 'utf8')
+  rmSync(path)
+  return text
 }
 
 export const turn = {

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync } from 'node:fs'
 import { test } from 'node:test'
 import { type Answer, json, startOutside } from '../../../test/fakes/outside.ts'
-import { turn } from './tools-fixture.ts'
+import { takeWhole, turn } from './tools-fixture.ts'
 import { createWebTools } from './web-tools.ts'
 
 const page =
@@ -48,21 +47,15 @@ test('a page is read as the text that a visitor sees', async (t) => {
   assert.match(String((await read(inLatin1('application/pdf', '%PDF'))).error), /a file \(application\/pdf\)/)
 
   const long = `${'a'.repeat(5_999)}😀${'b'.repeat(4_000)}`
-  const takeFile = ({ note }: Record<string, unknown>) => {
-    const [path] = /\/\S+\.txt/.exec(String(note))!
-    const text = readFileSync(path, 'utf8')
-    rmSync(path)
-    return text
-  }
   const { note, ...start } = (await read(page(long))) as { note: string }
   assert.deepEqual(start, { url, content: `${'a'.repeat(5_999)}\n[truncated]`, length: 10_001 })
-  assert.equal(takeFile({ note }), long)
+  assert.equal(takeWhole({ note }), long)
   assert.deepEqual(await read(json({}, 404)), { error: 'HTTP 404 Not Found' })
   const endless: Answer = (_call, response) => {
     const writing = setInterval(() => response.write('a'.repeat(100_000)))
     response.on('close', () => clearInterval(writing))
   }
-  assert.ok(takeFile(await read(endless)).length >= 5_000_000)
+  assert.ok(takeWhole(await read(endless)).length >= 5_000_000)
   assert.match(String((await scrape_page({ url: 'nowhere' }, turn)).error), /URL/)
   const refused = () => Promise.reject(new TypeError('fetch failed', { cause: new Error('certificate has expired') }))
   const { scrape_page: scrapeInVain } = createWebTools({ fetch: refused, environment: {} })

@@ -1,13 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
 import { pageDecoder } from '../../page-decoder.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
+import { keepWhole } from './keep-whole.ts'
 import { readableText } from './readable-text.ts'
 import { runTavilySearch } from './tavily-search.ts'
 
@@ -62,15 +59,6 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
   const text = hasTags ? readableText(written) : written
   const rest = text.length > MAX_TEXT_LENGTH && (await keepWhole(text))
   return { url, ...rest, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
-}
-
-/** Most articles are longer, and their end is what a summary would lack. */
-async function keepWhole(text: string): Promise<{ note: string }> {
-  const path = join(tmpdir(), `tarvio-page-${randomUUID()}.txt`)
-  await writeFile(path, text, { mode: 0o600 })
-  return {
-    note: `Only the beginning is shown. Read on in ${path} with execute_command, which shows 5000 characters at a time.`,
-  }
 }
 
 /** An address may lead to a film, or to a stream without an end. */
