@@ -130,9 +130,15 @@ test('a folder is listed without its hidden files, the first hundred in full', a
   mkdirSync(join(homeFolder, '1'))
   for (let number = 0; number < 110; number++) writeFileSync(join(homeFolder, `a${number}`), 'text')
   writeFileSync(join(homeFolder, '.hidden'), '')
-  const { items, total } = await list_files({}, turn)
+  const answer = await list_files({}, turn)
+  const { items, total } = answer
   assert.partialDeepStrictEqual(items, [{ type: 'unknown' }, { type: 'folder' }, { name: 'a0', type: 'file', size: 4 }])
   assert.deepEqual([(items as object[]).length, total], [100, 112])
+  assert.match(
+    JSON.stringify(answer),
+    /"total":112,"note":"Only 100 are listed.*"items"/,
+    'a long list is cut at its end',
+  )
   assert.partialDeepStrictEqual(await list_files({ show_hidden: true }, turn), { total: 113 })
   assert.match(String((await list_files({ path: '~/missing' }, turn)).error), /ENOENT/)
 })

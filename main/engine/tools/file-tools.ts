@@ -132,5 +132,7 @@ async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput
       return { name, type: 'unknown' } // a broken link, or gone by now
     }
   })
-  return { path, items: await Promise.all(items), total: names.length }
+  const note = `Only ${ENTRIES_LISTED} are listed. Find others with search_files or execute_command.`
+  // What stands behind a long list is cut off.
+  return { path, total: names.length, ...(names.length > items.length && { note }), items: await Promise.all(items) }
 }
