@@ -2,6 +2,7 @@
 import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { ToolExecutors } from '../define-tools.ts'
+import { fitsAnswer } from '../fits-answer.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const MAX_FAILURES = 3
@@ -24,8 +25,12 @@ export function createAgentStatusTools(kit: AgentToolKit) {
       const agents = agentManager.listAgents().filter((agent) => !orgId || agent.orgId === orgId)
       if (agents.length === 0) return { summary: 'No agents created yet.' }
       const findReporting = orgChart.lookUpReporting()
-      const lines = agents.flatMap((agent) => [...describeAgent({ ...agent, ...findReporting(agent) }, agents), ''])
-      return { summary: lines.join('\n').trim(), count: agents.length }
+      const described = agents.map((agent) => describeAgent({ ...agent, ...findReporting(agent) }, agents))
+      const summary = described.map((lines) => lines.join('\n')).join('\n\n')
+      const count = agents.length
+      if (fitsAnswer(summary)) return { summary, count }
+      const note = 'There is room for the state of each alone. check_agent_status tells more of one.'
+      return { count, note, summary: described.map(([head]) => head).join('\n') }
     }),
 
     check_agent_status: kit.tool((args) => {
