@@ -23,7 +23,7 @@ export function toPlainGithub(name: string, value: unknown): unknown {
   const { url, ...others } = value
   const { login, id, type, html_url, ...more } = others
   if (name && login && Object.keys(more).length === 0) return login
-  return id || html_url ? others : value
+  return id || others.sha || html_url ? others : value
 }
 
 /** Only a header tells that a list goes on: the user would be told of 30 issues, and have a hundred. */

@@ -22,6 +22,7 @@ Call these services with the \`pipedream_api\` tool. It signs in for you, so you
 - Gmail, the latest messages: app "gmail", GET https://gmail.googleapis.com/gmail/v1/users/me/messages?maxResults=10
 - Gmail, answer one: app "gmail", POST https://gmail.googleapis.com/gmail/v1/users/me/messages/send, body {"threadId": "...", "raw": "To: ...\\nSubject: Re: ...\\nIn-Reply-To: <its Message-ID>\\n\\nYour text"}. Write the mail as plain text: it is encoded for you.
 - Calendar, the events of some days with those that repeat: app "calendar", GET https://www.googleapis.com/calendar/v3/calendars/primary/events?singleEvents=true&orderBy=startTime&timeMin=...&timeMax=...
+- Drive, find files, also in shared drives: app "drive", GET https://www.googleapis.com/drive/v3/files?supportsAllDrives=true&includeItemsFromAllDrives=true&q=trashed=false and name contains '...'
 - Slack, post a message: app "slack", POST https://slack.com/api/chat.postMessage
 - GitHub, the user's repositories: app "github", GET https://api.github.com/user/repos
 
