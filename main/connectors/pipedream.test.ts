@@ -116,12 +116,12 @@ test('Notion is told which version of its API a request is written for, or it wo
   assert.partialDeepStrictEqual(outside.calls[0]!.body, { headers: { 'notion-version': '2022-06-28' } })
 })
 
-test('a form, as Stripe wants it, is sent as one', async () => {
+test('a form, as Stripe wants it, is sent as one, to an address without blanks', async () => {
   outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body: '{}' }))
-  const request = { url: 'https://api.stripe.com/v1/invoices', method: 'POST', body: 'metadata[order]=5&customer=c1' }
+  const request = { url: 'https://api.stripe.com/v1/invoices?a=b c', method: 'POST', body: 'metadata[order]=5' }
   await createPipedream().pipedreamProxyRequest({ appSlug: 'stripe', ...request })
   const headers = { 'content-type': 'application/x-www-form-urlencoded' }
-  assert.partialDeepStrictEqual(outside.calls[0]!.body, { headers })
+  assert.partialDeepStrictEqual(outside.calls[0]!.body, { url: 'https://api.stripe.com/v1/invoices?a=b%20c', headers })
 })
 
 test('an account that Pipedream no longer knows is not disconnected, and nobody is told', async () => {

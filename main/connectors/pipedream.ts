@@ -146,7 +146,8 @@ export class Pipedream {
     if (!externalUserId || externalUserId !== getSignedInUserId()) {
       return { ok: false, status: 0, body: 'Nobody is signed in to Tarvio' }
     }
-    const { url, method, body } = request
+    const { method, body } = request
+    const url = URL.parse(request.url)?.href ?? request.url // models leave blanks in a search
     const doubt = { ok: false, status: 0, body: `${appSlug} gave no answer. ${MAY_BE_DONE}` }
     try {
       const answer = await worker.pipedreamRequest('/proxy', {
