@@ -55,7 +55,7 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
       {
         name: 'tarvio_calendar_list_events',
         description:
-          'List Google Calendar events from the Calendar account connected in Tarvio. An event without a time of day lasts whole days; its end is the day after the last.',
+          'List Google Calendar events from the Calendar account connected in Tarvio. An event without a time of day lasts whole days; its end is the day after the last. Only the main calendar is read, none of the others that the user may have.',
         inputSchema: {
           type: 'object',
           properties: {
