@@ -55,6 +55,18 @@ const answers = [
     plain: { value: [{ body: 'Hi\n\nAda' }] },
   },
   {
+    url: 'https://api.linear.app/graphql',
+    answer: { data: { issues: { nodes: Array(50).fill({ title: 'Basket' }) } } },
+    plain: {
+      data: {
+        issues: {
+          message: 'There may be more. Ask with first, after and pageInfo { hasNextPage endCursor }.',
+          nodes: Array(50).fill({ title: 'Basket' }),
+        },
+      },
+    },
+  },
+  {
     url: 'https://slides.googleapis.com/v1/presentations/1',
     answer: {
       masters: [{}],

@@ -30,6 +30,7 @@ const REMARKS: Record<string, RegExp> = {
   'api.github.com': named`
     (?!html_|.*download_|upload_|clone_|target_|details_).+_url .*node_id gravatar_id user_view_type site_admin _links
     verification .+_summary has_.+ color default watchers.* forks permissions`,
+  'api.linear.app': named``,
   'api.trello.com': named`
     nodeId limits prefs badges cover labelNames descData idLabels idOrganization idMembersVoted uses checkItemStates
     manualCoverAttachment subscribed isTemplate pinned dueReminder shortLink shortUrl`,
@@ -43,6 +44,10 @@ const REMARKS: Record<string, RegExp> = {
 function named({ raw: [names = ''] }: TemplateStringsArray): RegExp {
   return new RegExp(`^(?:${names.trim().replace(/\s+/g, '|')})$`)
 }
+
+/** Linear names no more unless it is asked to, and only tells whether there are others when it is asked for that, too. */
+const LINEAR_PAGE_SIZE = 50
+const MORE_NODES = 'There may be more. Ask with first, after and pageInfo { hasNextPage endCursor }.'
 
 /** Whether the answer gets much shorter. */
 export function isWordy(url: string): boolean {
@@ -81,6 +86,8 @@ function toPlain(name: string, value: unknown): unknown {
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(htmlToText(value.content)) // in Outlook and Teams
+  const { nodes, pageInfo } = value
+  if (Array.isArray(nodes) && nodes.length === LINEAR_PAGE_SIZE && !pageInfo) return { message: MORE_NODES, ...value }
   if (value.object !== 'block' || !isText(value.type)) return value
   const { id, type, has_children } = value
   return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
