@@ -40,7 +40,7 @@ export type OrbRequests = {
   'tarvio:list-orb-orders': () => OrbOrder[]
   /** The wanted id, or one with a number behind it where an orb has it, or had it and left something. */
   'tarvio:find-free-orb-id': (wanted: string) => string
-  'tarvio:install-orb': (orb: GeneratedOrb) => { success: true; orbId: string }
+  'tarvio:install-orb': (orb: GeneratedOrb) => { success: true; orbId: string; folder: string }
   'tarvio:uninstall-orb': (orbId: string) => { success: true }
   'tarvio:list-orbs': () => OrbManifest[]
   'tarvio:get-orb-panel': (orbId: string) => string | null

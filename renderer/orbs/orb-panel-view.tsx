@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { settle } from '../../window-bridge/result.ts'
 import { EmptyState, IconButton, icons, Loading, OneLine, PanelPage } from '../kit/index.ts'
+import { isActiveTabBusy } from '../state/session-selectors.ts'
 import { useSessionStore } from '../stores.ts'
 import { CallTurns } from './call-turns.ts'
 import { injectOrbSdkIntoHtml } from './orb-document.ts'
@@ -36,6 +37,8 @@ export function OrbPanelView({ orbId, onClose }: OrbPanelViewProps) {
 function OrbPage({ orbId, name }: { orbId: string; name: string }) {
   const [page, setPage] = useState<string | null>(null)
   const [stopped, setStopped] = useState<string>()
+  const isChatBusy = useSessionStore(isActiveTabBusy)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the user may have had the chat change the orb
   useEffect(() => {
     let isShown = true
     const load = async () => {
@@ -50,7 +53,7 @@ function OrbPage({ orbId, name }: { orbId: string; name: string }) {
       isShown = false
       off()
     }
-  }, [orbId])
+  }, [orbId, isChatBusy])
   if (!page) return <Loading text="Loading orb panel..." />
   if (page === stopped) {
     return (

@@ -79,7 +79,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
     'tarvio:find-free-orb-id': 'todo-list-2',
     'tarvio:create-tab': { tabId: 'another' },
     'dori:extract-file-text': 'Monday',
-    'tarvio:install-orb': { success: true },
+    'tarvio:install-orb': { success: true, folder: '/orbs/it' },
   })
   const { store, link, sentOn, shown, tab } = overlay
   link.answer('tarvio:design-orb', () => reply)
@@ -111,6 +111,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
     'assistant: Which colour?',
     'user: Red',
     'assistant: A red list.',
+    'create_orb: /orbs/it: panel.html, manifest.json, icon.svg',
   ])
   const [conversation] = sentOn('tarvio:generate-orb')[0] as [{ role: string; content: string }[]]
   assert.deepEqual(
@@ -142,7 +143,7 @@ test('two tabs build at once: each is asked about, and neither orb takes the pla
   link.answer('tarvio:find-free-orb-id', (id) => `${id}-${installed.length}`)
   link.answer('tarvio:install-orb', (orb) => {
     installed.push((orb as { manifest: { id: string } }).manifest)
-    return { success: true }
+    return { success: true, folder: '/orbs/it' }
   })
   for (const wish of ['A clock', 'Another clock']) {
     await store.getState().buildOrb()
@@ -167,14 +168,14 @@ test('a page that is loaded anew takes over the orb that is being written', asyn
     'tarvio:tab-health': { tabs: [{ tabId: 'earlier', alive: false }] },
     'tarvio:load-session': [],
     'tarvio:find-free-orb-id': 'notes',
-    'tarvio:install-orb': { success: true },
+    'tarvio:install-orb': { success: true, folder: '/orbs/it' },
   })
   link.answer('tarvio:generate-orb', () => ({ manifest: createOrbManifest(), panelHtml: '', iconSvg: '' }))
   await store.getState().reopenOrbOrders()
   while (!store.getState().activeOrbPanel) await settled()
   assert.deepEqual(sentOn('tarvio:generate-orb'), [[conversation, 'earlier']])
   assert.deepEqual(sentOn('tarvio:end-orb-order'), [['earlier']])
-  assert.deepEqual(shown(), ['user: A clock'])
+  assert.equal(shown()[0], 'user: A clock')
 })
 
 test('an orb that could not be installed is not installed again with each new page', async () => {

@@ -38,13 +38,13 @@ export class OrbStore {
     return existsSync(this.getOrbDir(orbId))
   }
 
-  installOrbFiles({ manifest, panelHtml, iconSvg }: ParsedOrb): { success: true; orbId: string } {
+  installOrbFiles({ manifest, panelHtml, iconSvg }: ParsedOrb): { success: true; orbId: string; folder: string } {
     const folder = this.getOrbDir(manifest.id)
     mkdirSync(folder, { recursive: true })
     writeFileAtomically(join(folder, 'panel.html'), panelHtml)
     writeFileAtomically(join(folder, 'icon.svg'), iconSvg)
     writeFileAtomically(join(folder, 'manifest.json'), JSON.stringify(manifest, null, 2))
-    return { success: true, orbId: manifest.id }
+    return { success: true, orbId: manifest.id, folder }
   }
 
   removeOrbFiles(orbId: string): { success: true } {

@@ -105,11 +105,11 @@ export function createSendOrbWish(
 ): SendOrbWish {
   let lastInstallation: Promise<unknown> = Promise.resolve()
   /** One after the other, or two new orbs could take the same id. */
-  function install(orb: GeneratedOrb): Promise<OrbManifest> {
+  function install(orb: GeneratedOrb): Promise<{ manifest: OrbManifest; folder: string }> {
     const installation = lastInstallation.then(async () => {
       const manifest = { ...orb.manifest, id: await tarvio.findFreeOrbId(idFor(orb.manifest)) }
-      await tarvio.installOrb({ ...orb, manifest })
-      return manifest
+      const { folder } = await tarvio.installOrb({ ...orb, manifest })
+      return { manifest, folder }
     })
     lastInstallation = installation.catch(() => {})
     return installation
@@ -184,8 +184,15 @@ export function createSendOrbWish(
           return end('completed', 'The orb was not installed.')
         }
       }
-      const manifest = await install(orb).finally(() => tarvio.endOrbOrder(tabId))
+      const { manifest, folder } = await install(orb).finally(() => tarvio.endOrbOrder(tabId))
       if (!isWanted()) return // it is in the list
+      // Whoever answers in the tab next is told, and can change the orb as the user wishes.
+      const made = newMessage('tool', `${folder}: panel.html, manifest.json, icon.svg`, {
+        toolName: 'create_orb',
+        toolInput: { name: manifest.name },
+        toolStatus: 'completed',
+      })
+      changeTab(access, tabId, ({ messages }) => ({ messages: [...messages, made] }))
       const { activeTabId } = access.getState()
       const isWaitedFor = tabId === activeTabId && !openPanel(access.getState())
       end('completed', isWaitedFor ? undefined : `${manifest.name} is ready. You find it in the menu under Orbs.`)
