@@ -16,6 +16,12 @@ const issue = { id: 5, url: `${GITHUB}/issues/5`, node_id: 'I', number: 5, label
 const subject = { title: 'Basket', url: `${GITHUB}/issues/5` }
 const file = { path: 'a.md', encoding: 'base64', content: 'R3LDvMOfZQo=\n' }
 const text = (text: string) => ({ type: 'text', text })
+const HTML = `<style>p{}</style>
+
+<p>Hi</p>
+
+
+<p><a class="x" href="https://x.example/?a=1&amp;b=2"><b>Confirm</b></a></p>`
 const answers = [
   {
     url: `${GITHUB}/pulls/5`,
@@ -51,8 +57,8 @@ const answers = [
   },
   {
     url: 'https://graph.microsoft.com/v1.0/me/messages',
-    answer: { value: [{ body: { contentType: 'html', content: '<style>p{}</style>\n\n<p>Hi</p>\n\n\n<p>Ada</p>' } }] },
-    plain: { value: [{ body: 'Hi\n\nAda' }] },
+    answer: { value: [{ body: { contentType: 'html', content: HTML } }] },
+    plain: { value: [{ body: 'Hi\n\nConfirm\n\nConfirm: https://x.example/?a=1&b=2' }] },
   },
   {
     url: 'https://api.linear.app/graphql',

@@ -3,7 +3,7 @@
  * issues, a model would get no more than the beginning.
  */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
-import { htmlToText, withoutGaps } from '../model-text/html-text.ts'
+import { mailToText, withoutGaps } from '../model-text/html-text.ts'
 import { parseJson } from '../parse-json.ts'
 import { isGithubAddress, toPlainGithub, withEncodedFile, withNextPage } from './github-texts.ts'
 import { isGmailAddress, withEncodedMail, withReadableMails } from './google/readable-mails.ts'
@@ -85,7 +85,7 @@ function toPlain(name: string, value: unknown): unknown {
   }
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
-  if (value.contentType === 'html' && isText(value.content)) return withoutGaps(htmlToText(value.content)) // in Outlook and Teams
+  if (value.contentType === 'html' && isText(value.content)) return withoutGaps(mailToText(value.content)) // in Outlook and Teams
   const { nodes, pageInfo } = value
   if (Array.isArray(nodes) && nodes.length === LINEAR_PAGE_SIZE && !pageInfo) return { message: MORE_NODES, ...value }
   if (value.object !== 'block' || !isText(value.type)) return value

@@ -14,7 +14,19 @@ const ENTITIES = {
 /** Newsletters put hundreds of unseen characters behind their first line, so that lists of mails show nothing after it. */
 const FILLING = /[\u034f\s\u00ad\u200b-\u200f\ufeff]{9,}/g
 
-/** The text of a mail, its paragraphs on lines of their own. */
+const LINK = /<a\s[^<>]{0,500}?href=["'](https?:[^"'<>\s]{1,1000})["'][^<>]{0,1000}>(.{0,300}?)<\/a>/gis
+const MAX_LINKS = 20
+
+/** The text of a mail, and where its links lead: it may want to be confirmed with one. They stand at the end, as newsletters have many. */
+export function mailToText(html: string): string {
+  const links = [...html.matchAll(LINK)].slice(0, MAX_LINKS)
+  const lines = links.map(
+    ([, address = '', label = '']) => `${htmlToText(label).trim() || 'Picture'}: ${htmlToText(address)}`,
+  )
+  return [htmlToText(html), ...new Set(lines)].join('\n')
+}
+
+/** Its paragraphs stand on lines of their own. */
 export function htmlToText(html: string): string {
   const visible = ['style', 'script'].reduce((rest, name) => withoutElement(rest, name, ' '), html)
   const tagged = upToLastTag(visible)

@@ -1,7 +1,7 @@
 /** Finds the text of a mail in the tree of parts that Gmail answers. */
 import { isUtf8 } from 'node:buffer'
 import { isText } from '../../../window-bridge/shapes.ts'
-import { htmlToText } from '../../model-text/html-text.ts'
+import { mailToText } from '../../model-text/html-text.ts'
 import { pageDecoder } from '../../page-decoder.ts'
 import { recordOf, recordsOf, textOf } from './tool-arguments.ts'
 
@@ -24,7 +24,7 @@ export function readMailBody(part: Part): string {
       .map(readData)
       .find((text) => text.trim()) // newsletters often leave the plain form empty
   const html = findText('text/html')
-  return findText('text/plain') ?? (html === undefined ? readData(part) : htmlToText(html))
+  return findText('text/plain') ?? (html === undefined ? readData(part) : mailToText(html))
 }
 
 export function listAttachments(part: Part): Part[] {
