@@ -109,11 +109,16 @@ test('chosen files come in their order, pictures with their data as long as they
 test('of a photo that is too large for models, a smaller copy is shown', async () => {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
   const photo = sharp({ create: { width: 2_700, height: 2_700, channels: 3, background: 'white', noise } })
-  shell.system.picked = [addFile('photo.png', await photo.png({ compressionLevel: 0 }).toBuffer())]
-  const [attachment] = (await ask('tarvio:attach-files'))!
-  assert.ok(attachment!.size! > 20_000_000)
-  assert.match(attachment!.dataUrl!.slice(0, 30), /^data:image\/jpeg;base64,/)
-  assert.ok(attachment!.dataUrl!.length < 5_000_000)
+  const picture = await photo.png({ compressionLevel: 0 }).toBuffer()
+  shell.system.picked = [addFile('photo.png', picture)]
+  const [chosen] = (await ask('tarvio:attach-files'))!
+  const pasted = (await ask('tarvio:paste-image', `data:image/png;base64,${picture.toString('base64')}`))!
+  rmSync(pasted.path)
+  for (const { size, dataUrl } of [chosen!, pasted]) {
+    assert.ok(size! > 20_000_000)
+    assert.match(dataUrl!.slice(0, 30), /^data:image\/jpeg;base64,/)
+    assert.ok(dataUrl!.length < 5_000_000)
+  }
 })
 
 test('pages reach only what their user has given them, and for ten minutes', async () => {

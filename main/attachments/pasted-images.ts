@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
+import { readPictureFile } from './chosen-files.ts'
 
 /** Other subtypes, such as that of SVG, hold more than letters and digits. */
 const HEAD = /^data:image\/(\w+);base64,/
@@ -26,8 +27,10 @@ export class PastedImages {
     const content = Buffer.from(dataUrl.slice(head.length), 'base64')
     if (content.length === 0) return null
     const path = await writeNewFile(join(tmpdir(), `tarvio-paste-${this.#now()}`), `.${subtype}`, content)
+    const shown = (await readPictureFile(path))?.dataUrl ?? dataUrl
     const name = `pasted image ${++this.#count}.${subtype}`
-    return { id: randomUUID(), type: 'image', name, path, mimeType: `image/${subtype}`, dataUrl, size: content.length }
+    const mimeType = `image/${subtype}`
+    return { id: randomUUID(), type: 'image', name, path, mimeType, dataUrl: shown, size: content.length }
   }
 
   /** For a picture that a coding CLI is to look at, such as one of a browser's tab. Answers its path. */
