@@ -10,6 +10,8 @@ import { createTestDevice, turn } from './tools-fixture.ts'
 
 type Step = [tool: keyof ReturnType<typeof createFileTools>, args: ToolArguments, answer: object]
 
+const PNG_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+
 /** Each stands on what those before it have done. HOME is the home folder. */
 const steps: Step[] = [
   ['write_file', {}, { success: false, error: 'No path provided' }],
@@ -41,10 +43,7 @@ const steps: Step[] = [
   [
     'read_file',
     { path: '~/photo.PNG' },
-    {
-      success: false,
-      error: 'Binary file (.PNG, 3 bytes) — cannot display as text. Use execute_command to process it.',
-    },
+    { success: true, __image_attachments: [{ type: 'image', name: 'photo.PNG', mimeType: 'image/jpeg' }] },
   ],
   [
     'read_file',
@@ -84,7 +83,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
   const written = new Set<string>()
   const tools = createFileTools({ homeFolder, fileWritten: (path) => written.add(path) })
   const files = {
-    'photo.PNG': 'png',
+    'photo.PNG': Buffer.from(PNG_PIXEL, 'base64'),
     'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`,
     'quotes.csv': '"'.repeat(6_000),
     'page.pdf': pdf('Hello PDF'),

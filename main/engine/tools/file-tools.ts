@@ -1,10 +1,11 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
 import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
-import { extname } from 'node:path'
+import { basename, extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { binaryFileError } from '../../files/binary-file.ts'
 import { extractDocumentText, isDocument } from '../../files/document-text.ts'
 import { findWrittenName } from '../../files/find-written-name.ts'
+import { isPicture, readPicture } from '../../files/read-picture.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../files/regular-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -18,7 +19,7 @@ import { fitsAnswer } from './fits-answer.ts'
 const MAX_TEXT_LENGTH = 10_000
 const ENTRIES_LISTED = 100
 const READ_AT_ONCE = 1_048_576
-const BINARY_ENDING = /\.(png|jpg|jpeg|gif|webp|zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
+const BINARY_ENDING = /\.(zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
 
 type Dependencies = {
   homeFolder: string
@@ -84,12 +85,23 @@ async function writeText(path: string, content: unknown): Promise<ToolOutput> {
 async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput> {
   if (!path) throw new Error('No path provided')
   if (isDocument(path)) return readDocument(path)
+  if (isPicture(path)) return showPicture(path)
   const { size } = await requireRegularFile(path)
   if (BINARY_ENDING.test(path)) throw binaryFileError(path, size)
   const { start, length } = await readStart(path, signal)
   if (start.includes('\0')) throw binaryFileError(path, size)
   const content = cutWithNote(start, MAX_TEXT_LENGTH, '[... file truncated at 10000 chars]')
   return { success: true, path, size: length, ...noteRest(content, length), content }
+}
+
+async function showPicture(path: string): Promise<ToolOutput> {
+  const mimeType = 'image/jpeg'
+  const dataUrl = `data:${mimeType};base64,${await readPicture(path)}`
+  return {
+    success: true,
+    path,
+    __image_attachments: [{ type: 'image', name: basename(path), mimeType, dataUrl, path }],
+  }
 }
 
 /** In front of the text: the end of so long an answer is cut off, and what is said there of its length is not the file's. */

@@ -10,6 +10,7 @@ import { binaryFileError } from '../../../files/binary-file.ts'
 import { extractDocumentText, isDocument } from '../../../files/document-text.ts'
 import { findRealPath } from '../../../files/find-real-path.ts'
 import { findWrittenName } from '../../../files/find-written-name.ts'
+import { isPicture, readPicture } from '../../../files/read-picture.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
@@ -22,7 +23,6 @@ import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { toolFilter } from '../tool-filter.ts'
 import { isNamedInside, isPathInside } from './path-inside.ts'
-import { isPicture, readPicture } from './read-picture.ts'
 import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
 
 const FETCH_TIMEOUT_MS = 15_000
@@ -60,7 +60,8 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
         return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
       }
       const file = isSent ? textOf(path) : await resolveWithin('file_read', path, setting)
-      return isPicture(file) ? readPicture(file) : readFileStart(file, MAX_FILE_LENGTH, setting)
+      if (!isPicture(file)) return readFileStart(file, MAX_FILE_LENGTH, setting)
+      return { content: [{ type: 'image', data: await readPicture(file), mimeType: 'image/jpeg' }] }
     }),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
