@@ -26,7 +26,7 @@ export const DEVICE_TOOLS = {
     description:
       "Runs a shell command or script on the user's computer: installs, scripts, git, builds, services, system information. Always explain what you're about to run BEFORE executing. When the command could be destructive (rm, delete, format, drop), ask the user to confirm it first.",
     parameters: {
-      command: { type: 'string', description: 'The shell command.' },
+      command: { type: 'string', description: 'The shell command. One with `2>/dev/null` is refused.' },
       working_directory: { type: 'string', description: "Folder to run it in; by default the user's home directory." },
       timeout: { type: 'number', description: 'Seconds after which it is stopped: by default 30, at most 300.' },
     },
@@ -42,7 +42,7 @@ export const DEVICE_TOOLS = {
   },
   read_file: {
     description:
-      'Reads a text file, such as code, configuration, a log or a document. PDF files are read as extracted text.',
+      'Reads a text file, such as code, configuration, a log or a document. PDF files are read as extracted text, and pictures are shown to you.',
     parameters: {
       path: { type: 'string', description: 'Absolute path of the file.' },
     },
