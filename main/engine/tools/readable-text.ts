@@ -1,11 +1,11 @@
 import { decodeNumbered, upToLastTag, withoutElement } from '../../model-text/html-text.ts'
 
-const UNREAD_ELEMENTS = ['script', 'style', 'nav', 'header', 'footer']
+const UNREAD_ELEMENTS = ['script', 'style', 'nav', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
 
 /** What a reader of the page would see, each piece of text on a line of its own. */
 export function readableText(html: string): string {
-  const visible = UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), html)
+  const visible = withoutPageHeader(UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), html))
   const tagged = upToLastTag(visible)
   const text = tagged.replace(/<[^>]+>/g, '\n') + visible.slice(tagged.length)
   return decodeEntities(text)
@@ -13,6 +13,12 @@ export function readableText(html: string): string {
     .map((line) => line.trim())
     .filter(Boolean)
     .join('\n')
+}
+
+/** That of an article tells its title, its author and its date. */
+function withoutPageHeader(html: string): string {
+  const start = html.search(/<(?:main|article)[\s>]/i)
+  return start < 0 ? withoutElement(html, 'header') : withoutElement(html.slice(0, start), 'header') + html.slice(start)
 }
 
 function decodeEntities(text: string): string {

@@ -15,6 +15,7 @@ const pages: [html: string, text: string][] = [
     '<nav>x<nav-item>y</nav-item></nav><script>if (a < b) c()</script><style>p {}</style>Text<footer>z</footer>',
     'Text',
   ],
+  ['<header>Menu</header><article><header><h1>News</h1>By Ada</header>Text</article>', 'News\nBy Ada\nText'],
   ['&amp;lt;&nbsp;&quot;&#65;&apos;', `< "A'`],
   ['K&#246;ln isn&#x2019;t far: &#8364;&#160;50', 'Köln isn’t far: €\u00a050'],
   ['<script>never closed', 'never closed'],
@@ -30,8 +31,10 @@ test('a page is read as the text that a visitor sees', async (t) => {
     return scrape_page({ url }, turn)
   }
   for (const [html, content] of pages) {
-    assert.deepEqual(await read(page(html)), { url, content, length: content.length })
+    assert.partialDeepStrictEqual(await read(page(html)), { url, content, length: content.length })
   }
+  const { note: hint } = await read(page('<title>Shop</title><div id="root"></div><script src="shop.js"></script>'))
+  assert.match(String(hint), /control_browser/)
   assert.match(outside.calls[0]!.headers['user-agent']!, /^Mozilla.*Chrome/)
 
   const inLatin1 = (type: string, body: string): Answer => {
