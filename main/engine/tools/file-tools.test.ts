@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { docx, pdf } from '../../../test/fakes/documents.ts'
 import type { ToolArguments } from '../builtin-tool.ts'
 import { createFileTools } from './file-tools.ts'
-import { createTestDevice, turn } from './tools-fixture.ts'
+import { createTestDevice, takeWhole, turn } from './tools-fixture.ts'
 
 type Step = [tool: keyof ReturnType<typeof createFileTools>, args: ToolArguments, answer: object]
 
@@ -101,6 +101,8 @@ test('files are written, read, moved and deleted, and every failure is told', as
     assert.partialDeepStrictEqual(JSON.parse(given), answer, `${tool} ${JSON.stringify(args)}`)
     if ('success' in answer && !answer.success) assert.ok(JSON.parse(given).error)
   }
+  writeFileSync(join(homeFolder, 'letter.docx'), docx('long '.repeat(3_000)))
+  assert.equal(takeWhole(await tools.read_file({ path: '~/letter.docx' }, turn)).trim(), 'long '.repeat(3_000).trim())
   const left = [
     'Fu\u0308r uns',
     'a.json',

@@ -15,6 +15,7 @@ import { cutWithNote } from './cut-with-note.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
 import { fitsAnswer } from './fits-answer.ts'
+import { keepWhole } from './keep-whole.ts'
 
 const MAX_TEXT_LENGTH = 10_000
 const ENTRIES_LISTED = 100
@@ -131,7 +132,8 @@ async function readDocument(path: string): Promise<ToolOutput> {
   const start = cutWithNote(text, MAX_TEXT_LENGTH, '[... truncated at 10000 chars]')
   const content = start || `(no text extracted from ${kind.toUpperCase()})`
   const format = `${kind.toLowerCase()}-extracted`
-  return { success: true, path, size: text.length, format, ...noteRest(content, text.length), content }
+  const rest = !fitsAnswer(content) && (await keepWhole(text)) // no command reads on in the document itself
+  return { success: true, path, size: text.length, format, ...rest, content }
 }
 
 async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput> {
