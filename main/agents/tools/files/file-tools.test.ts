@@ -218,6 +218,9 @@ test('a page is read from its start, whatever its status, and never to an end th
     }
     if (request.url === '/old') return void response.end('Müller', 'latin1')
     if (request.url === '/picture') return void response.end(Buffer.from('iVBORw0KGgoAAAANSUhEUg', 'base64'))
+    if (request.url === '/prices') {
+      return void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('Tulips 5 EUR'))
+    }
     if (request.url === '/lost') return void request.socket.destroy()
     response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
   }).listen(0, '127.0.0.1')
@@ -231,6 +234,7 @@ test('a page is read from its start, whatever its status, and never to an end th
     [{ url, method: 'POST', body: '{}' }, /^POST application\/json$/],
     [{ url: `${url}/old` }, /^Müller$/],
     [{ url: `${url}/picture` }, /^Error: .* without plain text/],
+    [{ url: `${url}/prices` }, /^Tulips 5 EUR$/],
     [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
     [{ url: 'nowhere', method: 'POST' }, /^Error: .*URL/],
