@@ -3,7 +3,8 @@ import type { ToolAttachment } from '../../../window-bridge/chat.ts'
 import { isRecord, isText, oneOf, orAbsent, recordOf } from '../../../window-bridge/shapes.ts'
 import { markCut } from '../../cut-text.ts'
 
-const SHORTER_TEXTS = [4_000, 2_000, 1_000, 500, 300, 150]
+const SHORTER_TEXTS = [4_000, 2_000, 1_000, 500, 300]
+const MIN_TEXT_LENGTH = 150
 
 const isAttachment = recordOf<ToolAttachment>({
   type: oneOf('image', 'audio', 'video'),
@@ -59,12 +60,14 @@ export function toFittingJson(output: unknown, room: number): string {
   const whole = JSON.stringify(output) ?? 'null'
   if (whole.length <= room) return whole
   const data: unknown = JSON.parse(whole)
-  let shorter = whole
+  const withTexts = (length: number) => JSON.stringify(shortenInLists(data, length))
+  const shortest = withTexts(MIN_TEXT_LENGTH)
+  if (shortest.length > room) return shortest // of many megabytes, each further try would hold up all windows
   for (const length of SHORTER_TEXTS) {
-    shorter = JSON.stringify(shortenInLists(data, length))
-    if (shorter.length <= room) break
+    const shorter = withTexts(length)
+    if (shorter.length <= room) return shorter
   }
-  return shorter
+  return shortest
 }
 
 function shortenInLists(value: unknown, length: number, isInList = false): unknown {
