@@ -155,6 +155,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     frame,
     models,
     hasMainWindow: () => overlay.mainWindow !== null,
+    getActiveOrgId: () => chat.tarvioEngine.getOrgIdOfTurn(),
     pushToOverlay: sendToMainWindow,
     broadcastToWindows,
   })
@@ -225,7 +226,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...organisation,
     ...agents,
     ...channels,
-    getActiveOrgId: () => chat.tarvioEngine.getActiveOrgIdHint(),
+    getActiveOrgId: () => chat.tarvioEngine.getOrgIdOfTurn(),
     broadcastToWindows,
     now: Date.now,
     log: logMain,

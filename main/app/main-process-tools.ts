@@ -2,6 +2,7 @@ import { isNumber } from '../../window-bridge/shapes.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import type { SubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
+import type { TarvioEngine } from '../engine/index.ts'
 import type { LocalMethods } from '../local-bridge/local-methods.ts'
 import type { MainProcessTools } from './main-process-tool-server.ts'
 
@@ -10,11 +11,12 @@ type Dependencies = {
   subscriptionTools: SubscriptionTools
   agentManager: AgentManager
   desktopController: DesktopController
+  tarvioEngine: TarvioEngine
 }
 
 export function createMainProcessTools(dependencies: Dependencies): MainProcessTools {
-  const { localMethods, desktopController } = dependencies
-  return {
+  const { localMethods, desktopController, tarvioEngine } = dependencies
+  const tools: MainProcessTools = {
     ...Object.fromEntries(
       localMethods.listNames().map((name) => [name, (...call) => localMethods.invokeLocalMethod(name, ...call)]),
     ),
@@ -26,6 +28,12 @@ export function createMainProcessTools(dependencies: Dependencies): MainProcessT
         signal,
       }) ?? CLAUDE_CODE_IS_MISSING,
   }
+  return Object.fromEntries(
+    Object.entries(tools).map(([name, call]) => [
+      name,
+      (args, signal) => tarvioEngine.inCliTurn(args['chat_tab_id'], () => call(args, signal)),
+    ]),
+  )
 }
 
 function offerSubscriptionTools({ subscriptionTools, agentManager }: Dependencies): MainProcessTools {

@@ -66,6 +66,7 @@ export function openOffice({
   const agentActiveTaskStore = new AgentActiveTaskStore({ file, now })
   const agentEventBuses = new AgentEventBuses({ locateFile: () => ':memory:', now, log })
   const services = createAgentsInChannels({
+    getActiveOrgId: () => null,
     channelStore,
     deliberationStore,
     agentActiveTaskStore,

@@ -17,6 +17,8 @@ export type CuaAgentIdentity = {
   agentName: string
   /** It answers a message from a phone or a team chat. */
   answersOutside?: true
+  /** The tab in which the main chat answers. Claude Code and Gemini have it in their environment. */
+  chatTabId?: string
 }
 export const MAIN_CHAT_MCP_IDENTITY: CuaAgentIdentity = { agentId: MAIN_CHAT_BROWSER_AGENT_ID, agentName: 'MCP Agent' }
 export const OUTSIDE_MCP_IDENTITY: CuaAgentIdentity = { ...MAIN_CHAT_MCP_IDENTITY, answersOutside: true }
@@ -130,7 +132,7 @@ export class CliMcpConfig {
       const { command, args, env: own } = this.#dependencies.app.selfCommand([flag, '--tarvio-user-data', userDataRoot])
       return { command, args, env: { ...own, ...this.#mcpBaseEnv(userDataRoot), ...withoutBlanks(env) } }
     }
-    const { agentId, agentName, answersOutside } = identity ?? {}
+    const { agentId, agentName, answersOutside, chatTabId } = identity ?? {}
     // CLIs hand on hardly anything of their own environment.
     return {
       tarvio_connectors: launch('--tarvio-connectors-mcp', {
@@ -142,6 +144,7 @@ export class CliMcpConfig {
         TARVIO_AGENT_ID: agentId,
         TARVIO_AGENT_NAME: agentName,
         TARVIO_ANSWERS_OUTSIDE: answersOutside && '1',
+        TARVIO_CHAT_TAB_ID: chatTabId,
       }),
       ...(vaultEnabled && {
         tarvio_vault: launch('--tarvio-vault-mcp', { TARVIO_VAULT_SOCKET_PATH: environment.TARVIO_VAULT_SOCKET_PATH }),

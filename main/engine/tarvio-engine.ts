@@ -64,6 +64,8 @@ export class TarvioEngine {
   #activeOrgIdHint: string | null = null
   /** The organisation that the user was looking at when they asked, for all that the turn does. */
   readonly #orgIdOfTurn = new AsyncLocalStorage<string | null>()
+  /** The same for the tabs that a coding CLI answers. */
+  readonly #orgIdsOfCliTabs = new Map<unknown, string | null>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -159,6 +161,7 @@ export class TarvioEngine {
     this.#persistence = null
     this.#externalContext = null
     this.#activeOrgIdHint = null
+    this.#orgIdsOfCliTabs.clear()
     this.#dependencies.memory.close()
   }
 
@@ -175,6 +178,16 @@ export class TarvioEngine {
   getOrgIdOfTurn(): string | null {
     const orgId = this.#orgIdOfTurn.getStore()
     return orgId === undefined ? this.#activeOrgIdHint : orgId
+  }
+
+  /** The user asks in a tab that a coding CLI answers. */
+  noteCliPrompt(tabId: string): void {
+    this.#orgIdsOfCliTabs.set(tabId, this.#activeOrgIdHint)
+  }
+
+  /** A coding CLI calls a tool of the app: as in a turn, wherever the user looks by now. */
+  inCliTurn<Result>(tabId: unknown, call: () => Result): Result {
+    return this.#orgIdOfTurn.run(this.#orgIdsOfCliTabs.get(tabId) ?? this.#activeOrgIdHint, call)
   }
 
   /** For turns that bring no context of their own. */

@@ -35,7 +35,7 @@ const REFUSAL =
 
 export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> & {
   agentManager: AgentManager
-  /** The organisation that the user is looking at. */
+  /** The organisation in which the user has asked. */
   getActiveOrgId: () => string | null
   log: (message: string) => void
 }

@@ -81,7 +81,8 @@ export async function runTarvioCuaMcpServer({
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
       const origin = TOLD_ORIGIN.includes(method) ? readOrigin(environment) : {}
-      return wrapResult(await callMainProcess(folder, method, { ...args, ...identity, ...origin }, signal))
+      const told = { ...args, ...identity, ...origin, chat_tab_id: environment.TARVIO_CHAT_TAB_ID }
+      return wrapResult(await callMainProcess(folder, method, told, signal))
     },
   }
   log('CUA MCP server started on stdio')

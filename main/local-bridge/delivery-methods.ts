@@ -23,6 +23,8 @@ export type DeliveryMethodDependencies = Pick<
   'deliveryStore' | 'reviewChain' | 'reviewRouting' | 'agentDeliveries'
 > & {
   agentManager: AgentManager
+  /** The organisation in which the user has asked. */
+  getActiveOrgId: () => string | null
   broadcastToWindows: PushToPages
   now: () => number
 }
@@ -62,7 +64,7 @@ function handlePublishDelivery(params: Parameters, dependencies: DeliveryMethodD
   const [title, summary] = [params.text('title').trim(), params.text('summary').trim()]
   if (!title) throw new Error('publish_delivery: title is required.')
   if (!summary) throw new Error('publish_delivery: summary is required.')
-  const { agentId, agentName, color, orgId } = findAuthor(params, agentManager)
+  const { agentId, agentName, color, orgId } = findAuthor(params, dependencies)
   const author = agentManager.agents.get(agentId)
   const run = author?.queue.getActiveRun()
   const body = cleanDeliverySummary(summary, reportRules(author?.config, run?.task))
@@ -85,7 +87,7 @@ function handlePublishDelivery(params: Parameters, dependencies: DeliveryMethodD
 }
 
 /** Programs that are no agent of the user deliver under the name that they give. */
-function findAuthor(params: Parameters, { agents }: AgentManager) {
+function findAuthor(params: Parameters, { agentManager: { agents }, getActiveOrgId }: DeliveryMethodDependencies) {
   const [id, name, color] = [params.text('agent_id'), params.text('agent_name'), params.text('color').trim()]
   const findByName = (wanted: string) =>
     wanted ? [...agents].find(({ config }) => config.name.toLowerCase() === wanted.toLowerCase()) : undefined
@@ -94,6 +96,6 @@ function findAuthor(params: Parameters, { agents }: AgentManager) {
     agentId: config?.id ?? (id || 'mcp-agent'),
     agentName: config?.name ?? (name || 'MCP Agent'),
     color: config?.color || color,
-    orgId: config?.orgId || DEFAULT_ORG_ID,
+    orgId: (config ? config.orgId : getActiveOrgId()) || DEFAULT_ORG_ID,
   }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import type { ApprovalRequest } from '../../window-bridge/agents.ts'
+import type { Channel } from '../../window-bridge/channels.ts'
 import { openTestOffice } from '../agents/tools/office-fixture.ts'
 import { createMainProcessTools } from '../app/main-process-tools.ts'
 import { EXTERNAL_BRIDGE_CONTEXT_FILE, ExternalBridgeContext } from '../cli/external-bridge-context.ts'
@@ -148,6 +149,30 @@ test('the main chat in a coding CLI writes to agents for the user, and has no pl
   assert.deepEqual(
     ['tarvio_message_teammate', 'post_to_channel'].map((name) => names?.includes(name)),
     [true, false],
+  )
+})
+
+test('a chat that a coding CLI answers works where the user asked, wherever they look meanwhile', async (t) => {
+  const { openCli, tarvioEngine, orgChartOperations, hire, agentManager, deliveryStore, channelStore } =
+    await openOffice(t)
+  const orgs = ['Bakery', 'Garage'].map((name) => orgChartOperations.createOrg(name).id)
+  const [baker, mechanic] = [await hire('Bob', { orgId: orgs[0]! }), await hire('Bob', { orgId: orgs[1]! })]
+  for (const [at, orgId] of orgs.entries()) {
+    tarvioEngine.setActiveOrgIdHint(orgId)
+    tarvioEngine.noteCliPrompt(`tab ${at}`)
+  }
+  const inBakery = openCli('mcp-agent', { TARVIO_CHAT_TAB_ID: 'tab 0' })
+  const call = async (name: string, args: object = {}) =>
+    JSON.parse((await inBakery('tools/call', { name, arguments: args })).content[0]!.text)
+  for (const orgId of orgs) channelStore.createChannel({ name: 'main', orgId, createdBy: 'user' })
+  const { channels } = await call('list_my_channels')
+  assert.deepEqual([...new Set(channels.map(({ id }: Channel) => channelStore.getChannel(id)?.orgId))], [orgs[0]])
+  const { id } = await call('tarvio_publish_delivery', { title: 'Bread', summary: 'Rye: 12 loaves' })
+  assert.equal(deliveryStore.getById(id)?.orgId, orgs[0])
+  await call('tarvio_delete_agent', { agent_name: 'Bob', chat_tab_id: 'tab 1' })
+  assert.deepEqual(
+    [baker, mechanic].map((agent) => agentManager.getAgentConfig(agent.id)?.name),
+    [undefined, 'Bob'],
   )
 })
 

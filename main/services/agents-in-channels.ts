@@ -37,6 +37,7 @@ type Dependencies = {
   channelFileBridge: ChannelFileBridge
   agentManager: AgentManager
   getAgentConfig: (agentId: string) => { name: string; orgId?: string } | undefined
+  getActiveOrgId: () => string | null
   localCliRunner: OneShotCliRunner
   cliOutputParsers: CliOutputParsers
   models: Pick<ModelServices, 'providerManager' | 'completionTransport' | 'creditTracker'>

@@ -37,6 +37,7 @@ type Dependencies = {
   models: ModelServices
   hasMainWindow: () => boolean
   pushToOverlay: PushToPages
+  getActiveOrgId: () => string | null
   broadcastToWindows: PushToPages
 }
 

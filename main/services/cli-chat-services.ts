@@ -26,7 +26,7 @@ import { RunDaemonProgram } from '../cli/daemons/run-daemon-program.ts'
 import { ClaudeCodeCuaAdapter } from '../computer-use/loop/claude-code-adapter.ts'
 import type { ScreenCli } from '../computer-use/screen-hand-off.ts'
 import type { ConnectorsService } from '../connectors/index.ts'
-import type { FactExtraction, UserFacts } from '../engine/index.ts'
+import type { FactExtraction, TarvioEngine, UserFacts } from '../engine/index.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
@@ -150,6 +150,7 @@ type CliPages = ServedPages &
     signIns: CliSignIns
     userFacts: UserFacts
     factExtraction: FactExtraction
+    tarvioEngine: TarvioEngine
   }
 
 export function serveCliPages(services: CliPages): void {

@@ -17,6 +17,8 @@ export type ChannelMethodDependencies = {
   channelWaitStore: ChannelWaitStore
   agentChannelPosting: AgentChannelPosting
   getAgentConfig: (agentId: string) => { orgId?: string } | undefined
+  /** The organisation in which the user has asked. */
+  getActiveOrgId: () => string | null
   getAgentName: GetAgentName
 }
 
@@ -71,7 +73,7 @@ export function createChannelMethods(dependencies: ChannelMethodDependencies) {
       if (!config && agentId !== MAIN_CHAT) return refuse(`Agent "${agentId}" not found.`)
       const channels = config
         ? channelStore.listChannelsForAgent(agentId, config.orgId || DEFAULT_ORG_ID)
-        : channelStore.listChannels()
+        : channelStore.listChannels(dependencies.getActiveOrgId())
       return { ok: true, channels: channels.map(({ id, name, topic, icon }) => ({ id, name, topic, icon })) }
     }),
 

@@ -303,7 +303,8 @@ export class ClaudeCodeManager implements CliSessions {
     }
     const systemPrompt = buildCliBrainPrompt(brain, { platform: process.platform, environment })
     const args = this.#argumentsFor(tab, systemPrompt)
-    const command = { program, folder: tab.folder, args, environment: claudeEnvironment() }
+    const environmentOfTab = { ...claudeEnvironment(), TARVIO_CHAT_TAB_ID: tabId }
+    const command = { program, folder: tab.folder, args, environment: environmentOfTab }
     const session = new ClaudeCodeSession({
       startProcess: (readers) => this.#dependencies.cliProcesses.start('claude-code-session', command, readers),
       createTranslator: () => inParagraphs(new ClaudeTranslator({ forTab: true })),

@@ -3,7 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { AnswerRequest } from '../../app/page-calls.ts'
 import type { PickedPaths } from '../../app/picked-paths.ts'
-import type { FactExtraction, UserFacts } from '../../engine/index.ts'
+import type { FactExtraction, TarvioEngine, UserFacts } from '../../engine/index.ts'
 import type { CliMcpConfig } from '../mcp-config.ts'
 import { readSentPrompt } from '../prompts/sent-prompt.ts'
 import type { ClaudeCodeManager } from './claude-code-manager.ts'
@@ -17,6 +17,7 @@ type Dependencies = {
   ollamaClaudeBridge: OllamaClaudeBridge
   userFacts: Pick<UserFacts, 'getUserMemoryCliPrefix'>
   factExtraction: Pick<FactExtraction, 'extractUserMemoryFromText'>
+  tarvioEngine: Pick<TarvioEngine, 'noteCliPrompt'>
   cliMcpConfig: CliMcpConfig
   accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
   pickedPaths: Pick<PickedPaths, 'grantPickedPath'>
@@ -27,10 +28,11 @@ type GeminiMcpReply = { ok: true; settingsPath: string } | { ok: false; error: s
 
 export function answerCliChatRequests(answer: AnswerRequest, dependencies: Dependencies): void {
   const { claudeCodeManager, codexManager, geminiManager, ollamaClaudeBridge, logMain } = dependencies
-  const { userFacts, factExtraction } = dependencies
+  const { userFacts, factExtraction, tarvioEngine } = dependencies
 
   /** What is known of the user stands before the prompt, and what the prompt tells of them is learnt. */
-  const withUserFacts = (prompt: string) => {
+  const withUserFacts = (prompt: string, tabId: string) => {
+    tarvioEngine.noteCliPrompt(tabId)
     void factExtraction.extractUserMemoryFromText(readSentPrompt(prompt).text)
     return userFacts.getUserMemoryCliPrefix() + prompt
   }
@@ -43,7 +45,7 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
   })
   answer('dori:claude-code-send', (prompt, tabId) => {
     logMain(`IPC CLAUDE_CODE_SEND: tab=${tabId}`)
-    return claudeCodeManager.sendMessage(withUserFacts(prompt), tabId)
+    return claudeCodeManager.sendMessage(withUserFacts(prompt, tabId), tabId)
   })
   answer('dori:claude-code-stop', (tabId) => {
     logMain(`IPC CLAUDE_CODE_STOP: tab=${tabId}`)
@@ -56,7 +58,7 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
   })
   answer('dori:codex-send', (prompt, tabId, { images = [] } = {}) => {
     logMain(`IPC CODEX_SEND: tab=${tabId}${images.length ? ` images=${images.length}` : ''}`)
-    return codexManager.sendMessage(withUserFacts(prompt), tabId, { images })
+    return codexManager.sendMessage(withUserFacts(prompt, tabId), tabId, { images })
   })
   answer('dori:codex-stop', (tabId) => {
     logMain(`IPC CODEX_STOP: tab=${tabId}`)
@@ -69,7 +71,7 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
   })
   answer('dori:gemini-send', async (prompt, tabId, { files = [] } = {}) => {
     logMain(`IPC GEMINI_SEND: tab=${tabId}`)
-    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId, { files })) === true
+    return (await geminiManager.sendMessage(withUserFacts(prompt, tabId), tabId, { files })) === true
   })
   answer('dori:gemini-stop', (tabId) => {
     logMain(`IPC GEMINI_STOP: tab=${tabId}`)
@@ -83,7 +85,7 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
   })
   answer('dori:ollama-code-send', (prompt, tabId) => {
     logMain(`IPC OLLAMA_CODE_SEND: tab=${tabId}`)
-    return ollamaClaudeBridge.send(withUserFacts(prompt), tabId)
+    return ollamaClaudeBridge.send(withUserFacts(prompt, tabId), tabId)
   })
   answer('dori:ollama-code-stop', () => {
     logMain('IPC OLLAMA_CODE_STOP')

@@ -43,19 +43,20 @@ export class CodexProgram implements MessageProgram {
   }
 
   async prepare(
-    { id, model, digest, news }: Conversation,
+    { tabId, id, model, digest, news }: Conversation,
     prompt: SentPrompt,
     { memoryInput, images = [] }: CliSendOptions,
   ): Promise<PreparedMessage> {
     const { accounts, cliMcpConfig, codexKey, notes, getConnectedServices, platform } = this.#dependencies
     const pictures = new Pictures(images.filter(Boolean))
     const connectedServices = getConnectedServices()
+    const identity = { ...MAIN_CHAT_MCP_IDENTITY, chatTabId: tabId }
     const translator = inParagraphs(new CodexTranslator({ forTab: true, longestResult: MAX_RESULT_LENGTH }))
     return {
       args: [
         ...['exec', '--json', '--dangerously-bypass-approvals-and-sandbox'],
         ...(model ? ['-c', `model=${JSON.stringify(model)}`] : []),
-        ...cliMcpConfig.buildCodexMcpArguments(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY),
+        ...cliMcpConfig.buildCodexMcpArguments(accounts.getAccountUserDataRoot(), identity),
         ...(id ? ['resume', id] : []),
         ...pictures.args,
         '-',

@@ -90,7 +90,7 @@ export class GeminiProgram implements MessageProgram {
   }
 
   async prepare(
-    { id, model: chosen = GEMINI_CLI_DEFAULT_MODEL, digest, news }: Conversation,
+    { tabId, id, model: chosen = GEMINI_CLI_DEFAULT_MODEL, digest, news }: Conversation,
     prompt: SentPrompt,
     { memoryInput, files = [] }: CliSendOptions,
   ): Promise<PreparedMessage> {
@@ -112,7 +112,7 @@ export class GeminiProgram implements MessageProgram {
         ...tools.map((tool) => `--allowed-tools=${tool}`),
         ...[tmpdir(), ...foldersOf(files, homeFolder)].flatMap((folder) => ['--include-directories', folder]),
       ],
-      environment: GEMINI_ENVIRONMENT,
+      environment: { ...GEMINI_ENVIRONMENT, TARVIO_CHAT_TAB_ID: tabId },
       input: withSilentContext({
         ...prompt,
         systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),

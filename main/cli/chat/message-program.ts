@@ -7,6 +7,7 @@ import type { Exchange } from './exchange.ts'
 import type { CliSendOptions } from './send-options.ts'
 
 export type Conversation = {
+  tabId: string
   /** By which the program knows it; null for a new one. */
   id: string | null
   folder: string

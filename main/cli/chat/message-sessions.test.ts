@@ -162,6 +162,20 @@ test('a picture whose path has a comma reaches Codex whole', async (t) => {
   assert.match(args(0).at(-3)!, /^[^,]+\.png$/)
 })
 
+test('the tools of each CLI hear which tab it answers', async (t) => {
+  const { claudeCodeManager, codexManager, geminiManager, programs, read, home } = createCliChats(t)
+  for (const name of ['claude', 'codex', 'gemini']) {
+    programs.install(name, `echo "$TARVIO_CHAT_TAB_ID" "$@" > ${home}/${name}; cat >/dev/null`)
+  }
+  await claudeCodeManager.startSession({ tabId: 'tab 1' })
+  await codexManager.sendMessage('Hello', 'tab 2')
+  await geminiManager.sendMessage('Hello', 'tab 3')
+  await until(() => read('claude') && read('codex') && read('gemini'))
+  assert.match(read('claude'), /^tab 1 /)
+  assert.match(read('codex'), /mcp_servers\.tarvio_cua\.env\.TARVIO_CHAT_TAB_ID="tab 2"/)
+  assert.match(read('gemini'), /^tab 3 /)
+})
+
 test('Gemini tries the next model with the same message, begins anew when it has lost the conversation, and the tab hears only of the answers', async (t) => {
   const { geminiManager, programs, ends, said, read, home } = createCliChats(t)
   programs.install(

@@ -21,7 +21,7 @@ type Dependencies = ExchangeDependencies & {
   homeFolder: string
 }
 
-type Tab = Omit<Conversation, 'digest' | 'news'> & {
+type Tab = Omit<Conversation, 'tabId' | 'digest' | 'news'> & {
   /** As the pages have told it for the next message. */
   digest?: string
   prompts: string[]
@@ -143,7 +143,7 @@ export class MessageSessions implements InterruptibleCliSessions {
     const news = tab.digest === undefined ? '' : tab.known.takeNews(digest, tab.prompts)
     tab.digest = undefined
     run
-      .answer(path, { ...tab, digest, news }, readSentPrompt(prompt), options)
+      .answer(path, { ...tab, tabId, digest, news }, readSentPrompt(prompt), options)
       .then((end) => end && this.#finish(tabId, tab, run, end))
     return true
   }

@@ -153,7 +153,7 @@ export class OllamaClaudeBridge {
     const { programs, cliProcesses, log } = this.#dependencies
     const program = programs.find('ollama')
     if (!program) throw new Error('Ollama binary not found. Install Ollama from https://ollama.com/download')
-    const launch = { ...command, program, environment: claudeEnvironment() }
+    const launch = { ...command, program, environment: { ...claudeEnvironment(), TARVIO_CHAT_TAB_ID: tabId } }
     const filter = new TemplateTokenFilter()
     const say = (text: string) => text && this.#push(tabId, { type: 'text_chunk', text })
     return new ClaudeCodeSession({
