@@ -1,5 +1,7 @@
 import { isRecord } from '../../window-bridge/shapes.ts'
 import type { BuiltinTool } from '../engine/index.ts'
+import { fitsAnswer } from '../engine/tools/fits-answer.ts'
+import { keepWhole } from '../engine/tools/keep-whole.ts'
 import type { ConnectorsService } from './connectors-service.ts'
 
 /** The tools of the connected services, as the main chat's models get them. */
@@ -10,7 +12,11 @@ export function connectorToolsToChatTools(
     name,
     description,
     parameters: { required: [], ...inputSchema },
-    execute: async (args, { signal }) => asRecord(await service.callTool(name, args, signal)),
+    async execute(args, { signal }) {
+      const result = asRecord(await service.callTool(name, args, signal))
+      // The colleague or the issue that the user has in mind may stand at the end of a list.
+      return fitsAnswer(result) ? result : { ...(await keepWhole(JSON.stringify(result, null, 2))), ...result }
+    },
   }))
 }
 

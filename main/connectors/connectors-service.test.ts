@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
+import { readFileSync, rmSync } from 'node:fs'
 import { after, beforeEach, test } from 'node:test'
 import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
+import type { ToolTurn } from '../engine/index.ts'
 import type { DiscoveredMcpTool } from '../mcp/index.ts'
 import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
+import { connectorToolsToChatTools } from './chat-tools.ts'
 import type { ConnectorHealth } from './connector-health-daemon.ts'
 import { ConnectorsService } from './connectors-service.ts'
 import type { PipedreamProxyRequest } from './pipedream.ts'
@@ -210,12 +213,29 @@ for (const { proxy, answer } of requestAnswers) {
     apps = ['trello']
     proxyAnswer = proxy
     const args = { app: ' trello ', url: 'https://api.trello.com/1/members/me/boards', method: 'post', body: '{}' }
-    assert.deepEqual(await service.callTool('tarvio_connector_request', args), answer)
+    assert.partialDeepStrictEqual(await service.callTool('tarvio_connector_request', args), answer)
     await service.callTool('tarvio_connector_request', { ...args, body: {} })
     const request = { appSlug: 'trello', url: args.url, method: 'POST', body: '{}' }
     assert.deepEqual(proxied, [request, request])
   })
 }
+
+test('the chat can read a long answer to its end', async () => {
+  apps = ['trello']
+  const [tool] = connectorToolsToChatTools(service)
+  const read = async (body: string) => {
+    proxyAnswer = { ok: true, status: 200, body }
+    const turn = { signal: new AbortController().signal } as ToolTurn
+    const answer = await tool!.execute({ app: 'trello', url: 'https://api.trello.com/1/x' }, turn)
+    const [path = ''] = /\/\S+\.txt/.exec(`${(answer as { note?: string }).note}`) ?? []
+    const whole = path && readFileSync(path, 'utf8')
+    if (path) rmSync(path)
+    return whole
+  }
+  assert.equal(await read('[{"name":"Garden"}]'), '')
+  assert.match(await read(JSON.stringify([...Array(900).fill({ name: 'Garden' }), { name: 'Ann' }])), /"Ann"/)
+  assert.match(await read(`${'x'.repeat(5_000)}Ann`), /Ann$/)
+})
 
 test('a service without tools of its own is reached with the access that the user has given to it', async () => {
   connected = ['github']

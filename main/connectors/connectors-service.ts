@@ -9,6 +9,7 @@ import { cutText, markCut } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
 import { contentOf } from '../engine/tools/argument-values.ts'
 import { defineTools } from '../engine/tools/index.ts'
+import { keepWhole } from '../engine/tools/keep-whole.ts'
 import { buildMcpToolName, type CustomMcpServerStore, type McpClient, readMcpToolParameters } from '../mcp/index.ts'
 import { parseJson } from '../parse-json.ts'
 import { acceptedParameters } from '../providers/completions/accepted-tools.ts'
@@ -165,8 +166,11 @@ export class ConnectorsService {
     if (!answer.ok) {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
-    const text = markCut(requireText(answer.body), MAX_TEXT_LENGTH) || WENT_WELL
-    return parseJson(await withReadableAnswer(url, answer.body)) ?? { text }
+    const data = parseJson(await withReadableAnswer(url, answer.body))
+    if (data !== undefined) return data
+    const text = requireText(answer.body)
+    const rest = text.length > MAX_TEXT_LENGTH && (await keepWhole(text))
+    return { ...rest, text: markCut(text, MAX_TEXT_LENGTH) || WENT_WELL }
   }
 
   async #callServerTool(name: string, args: ToolArguments, signal?: AbortSignal) {
