@@ -38,6 +38,9 @@ import type { createCliChatServices } from './cli-chat-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
 import type { ModelServices } from './model-services.ts'
 
+/** As much as the answer of a tool has room for. */
+const WINDOW_TEXT_LENGTH = 8_000
+
 export type ChatToolDependencies = {
   frame: Frame
   programs: LocalPrograms
@@ -72,7 +75,8 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     }),
     ...createWindowTool({
       listWindows: () => desktop.windows.listWindows(process.pid),
-      extractAccessibilityTree: (appName, pid) => windowTexts.extractAccessibilityTree(appName, pid),
+      extractAccessibilityTree: (appName, pid) =>
+        windowTexts.extractAccessibilityTree(appName, pid, WINDOW_TEXT_LENGTH),
     }),
     ...createWebTools({ ...device, fetch: system.fetch }),
     ...createCommandTool(device),

@@ -16,7 +16,15 @@ test('the front window is told by its names and values, whatever lies around the
     states: ['active'],
     children: [element('AXList', { children: [element('AXGroup', { name: 'Place', children: form })] })],
   })
-  const lines = ['Window: Sign in', 'Group: Place', '  StaticText: Town', '  TextField = Paris', '  Button: Send']
-  assert.equal(describeWindow([element('AXWindow', { name: 'Inbox' }), window]), lines.join('\n'))
-  assert.equal(describeWindow([]), 'No windows')
+  const lines = [
+    'Window: Sign in',
+    'Group: Place',
+    '  StaticText: Town',
+    '  TextField = Paris',
+    '  TextArea = long long ',
+    '[truncated]',
+    '  Button: Send',
+  ]
+  assert.equal(describeWindow([element('AXWindow', { name: 'Inbox' }), window], 10), lines.join('\n'))
+  assert.equal(describeWindow([], 10), 'No windows')
 })

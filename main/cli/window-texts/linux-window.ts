@@ -4,22 +4,24 @@ import type { ElementNode } from '../../computer-use/desktop/elements.ts'
 import { tidyTree } from '../../computer-use/elements/tidy-tree.ts'
 import { AccessibilityBus } from '../../computer-use/linux/accessibility-bus.ts'
 import { readElementTree } from '../../computer-use/linux/element-tree.ts'
+import { markCut } from '../../cut-text.ts'
 
 const TIME_LIMIT_MS = 6_000
 const UNAVAILABLE = '[Accessibility unavailable — turn on assistive technologies in the settings of this desktop]'
 const MAX_LINES = 120
 const MAX_DEPTH = 3
-const MAX_SHOWN_LENGTH = 80
-/** A longer value without a label says nothing. */
-const MAX_LONE_VALUE_LENGTH = 120
+
+type Options = { log: (message: string) => void; longestPart: number }
 
 /** Reads the window of the program that the user has in front, or its first. A slow program is read as far as time allows. */
-export async function readLinuxWindow(name: string, pid: number, log: (message: string) => void): Promise<string> {
+export async function readLinuxWindow(name: string, pid: number, { log, longestPart }: Options): Promise<string> {
   const bus = new AccessibilityBus()
   const read = async () => {
     await bus.open()
     const program = await bus.findProgram(pid, name)
-    return program ? describeWindow(tidyTree((await readElementTree(bus, program)).tree)) : `${name} not found`
+    return program
+      ? describeWindow(tidyTree((await readElementTree(bus, program)).tree), longestPart)
+      : `${name} not found`
   }
   const over = new AbortController()
   const limit = wait(TIME_LIMIT_MS, undefined, { signal: over.signal }).then(() => {
@@ -38,22 +40,22 @@ export async function readLinuxWindow(name: string, pid: number, log: (message: 
 }
 
 /** In the form that windows of macOS have. */
-export function describeWindow(windows: ElementNode[]): string {
+export function describeWindow(windows: ElementNode[], longestPart: number): string {
   const window = windows.find(({ states }) => states?.includes('active')) ?? windows[0]
   if (!window) return 'No windows'
   const lines = [`Window: ${window.name ?? ''}`]
-  for (const element of window.children ?? []) addLines(element, 0, lines)
-  return lines.join('\n')
-}
-
-/** Elements without a text of their own take no line and no level. */
-function addLines({ role, name = '', value = '', children = [] }: ElementNode, level: number, lines: string[]): void {
-  if (level > MAX_DEPTH || lines.length > MAX_LINES) return
-  const isShown = name !== '' || (value !== '' && value.length < MAX_LONE_VALUE_LENGTH)
-  if (isShown) {
-    const shownName = name && `: ${name.slice(0, MAX_SHOWN_LENGTH)}`
-    const shownValue = value && value !== name && value.length < MAX_SHOWN_LENGTH ? ` = ${value}` : ''
-    lines.push(`${'  '.repeat(level)}${role.replace('AX', '')}${shownName}${shownValue}`)
+  /** Elements without a text of their own take no line and no level. */
+  const addLines = ({ role, name = '', value = '', children = [] }: ElementNode, level: number) => {
+    if (level > MAX_DEPTH || lines.length > MAX_LINES) return
+    const isShown = name !== '' || value !== ''
+    if (isShown) {
+      const shownName = name && `: ${markCut(name, longestPart)}`
+      const shownValue = value && value !== name ? ` = ${markCut(value, longestPart)}` : ''
+      lines.push(`${'  '.repeat(level)}${role.replace('AX', '')}${shownName}${shownValue}`)
+    }
+    for (const child of children) addLines(child, isShown ? level + 1 : level)
   }
-  for (const child of children) addLines(child, isShown ? level + 1 : level, lines)
+  for (const element of window.children ?? []) addLines(element, 0)
+  if (lines.length > MAX_LINES) lines.push('[truncated]')
+  return lines.join('\n')
 }

@@ -6,10 +6,14 @@ const SCRIPT_TIMEOUT_MS = 6_000
 const PLAIN_SCRIPT_TIMEOUT_MS = 3_000
 const UNAVAILABLE = '[Accessibility unavailable — add Tarvio to System Preferences > Privacy > Accessibility]'
 
-type Dependencies = { programs: LocalPrograms; log: (message: string) => void }
+type Dependencies = { programs: LocalPrograms; log: (message: string) => void; longestPart: number }
 
-export async function readMacWindow(name: string, pid: number, { programs, log }: Dependencies): Promise<string> {
-  const args = ['-l', 'JavaScript', '-e', elementsScript(name, pid)]
+export async function readMacWindow(
+  name: string,
+  pid: number,
+  { programs, log, longestPart }: Dependencies,
+): Promise<string> {
+  const args = ['-l', 'JavaScript', '-e', elementsScript(name, pid, longestPart)]
   const elements = await programs.run('/usr/bin/osascript', args, SCRIPT_TIMEOUT_MS)
   if (elements.ok) return elements.output.trim() || '[Empty window]'
   log(`[a11y] JXA error: ${elements.error.slice(0, 100)}`)
@@ -17,7 +21,7 @@ export async function readMacWindow(name: string, pid: number, { programs, log }
   return titles.ok ? titles.output.trim() || '[Empty]' : UNAVAILABLE
 }
 
-function elementsScript(name: string, pid: number): string {
+function elementsScript(name: string, pid: number, longestPart: number): string {
   return `
     const name = ${JSON.stringify(name)}
     const events = Application('System Events')
@@ -26,6 +30,7 @@ function elementsScript(name: string, pid: number): string {
     const program = first(events.processes.whose({ unixId: ${pid} })) || first(events.processes.whose({ name }))
     const windows = program ? program.windows() : []
     const lines = []
+    const cut = (text) => text.length > ${longestPart} ? text.slice(0, ${longestPart}) + '\\n[truncated]' : text
     function visit(element, depth) {
       if (depth > 3 || lines.length > 120) return
       try {
@@ -33,9 +38,9 @@ function elementsScript(name: string, pid: number): string {
         const label = read(() => element.title()) || read(() => element.description())
         const value = read(() => element.value())
         const hasValue = value !== '' && value !== 'null'
-        const isShown = label !== '' || (hasValue && value.length < 120)
+        const isShown = label !== '' || hasValue
         if (isShown) {
-          const told = hasValue && value !== label && value.length < 80 ? ' = ' + value : ''
+          const told = hasValue && value !== label ? ' = ' + cut(value) : ''
           lines.push('  '.repeat(depth) + role + (label ? ': ' + label.slice(0, 80) : '') + told)
         }
         for (const child of element.uiElements()) {
@@ -47,6 +52,7 @@ function elementsScript(name: string, pid: number): string {
     if (windows.length) {
       lines.push('Window: ' + read(() => windows[0].title()))
       for (const element of windows[0].uiElements()) visit(element, 0)
+      if (lines.length >= 120) lines.push('[truncated]')
     }
     !program ? name + ' not found' : !windows.length ? 'No windows' : lines.join('\\n')`
 }

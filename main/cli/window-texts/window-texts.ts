@@ -30,14 +30,15 @@ export class WindowTexts {
     const program = pid ? { name: appName, pid } : await this.#findProgram(appName)
     log(`[a11y] Extracting for "${appName}" pid=${program?.pid}`)
     if (!program) return `[Process "${appName}" not found]`
-    const text = markCut(await this.#readWindow(program), longestText)
+    const text = markCut(await this.#readWindow(program, longestText / 2), longestText)
     log(`[a11y] Result: ${text.slice(0, LOGGED_CHARACTERS)}...`)
     return text
   }
 
-  #readWindow({ name, pid }: Program): Promise<string> {
-    const { programs, log } = this.#dependencies
-    return process.platform === 'darwin' ? readMacWindow(name, pid, { programs, log }) : readLinuxWindow(name, pid, log)
+  /** A long document leaves room for what stands around it. */
+  #readWindow({ name, pid }: Program, longestPart: number): Promise<string> {
+    const options = { ...this.#dependencies, longestPart }
+    return process.platform === 'darwin' ? readMacWindow(name, pid, options) : readLinuxWindow(name, pid, options)
   }
 
   /** By one of its windows, or else by what its process is called. */

@@ -9,7 +9,7 @@ export const DEVICE_TOOLS = {
   },
   read_window: {
     description:
-      'Reads a connected or pinned window as structured text of its interface elements. Call it without arguments to list the available windows.',
+      'Reads a connected or pinned window as structured text of its interface elements. Call it without arguments to list the available windows. Long texts in a window may be cut: `see_screen` shows what stands there.',
     parameters: {
       window_name: { type: 'string', description: 'Name of the app or window, such as "Google Chrome".' },
     },
