@@ -107,7 +107,7 @@ export class AgentLifecycle {
       this.#startSchedule(agent)
       // Before there are new messages: for those, somebody waits already.
       if (agent.hasRuns) this.#try(`[resume] failed for ${agent.config.id}`, () => userMessages().resume(agent))
-      for (const job of agent.lostRuns) void pipeline.ensureReviewed(agent, job, null)
+      for (const job of agent.lostRuns) pipeline.endLostRun(agent, job)
     }
     void this.#noteLostRuns()
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())

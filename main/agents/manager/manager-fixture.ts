@@ -156,6 +156,7 @@ const NO_VERIFICATION = {
 
 /** Reports its status as the real one does. */
 class ScriptedRuntime {
+  readonly tasks = { reportLastAnswer() {} }
   readonly #agent: RuntimeAgent
   readonly #work: Work
   #end = new AbortController()

@@ -146,7 +146,7 @@ function listMembers(members: TeamMember[]): string {
 
 /** The tasks in the inbox name the tools of agents that need no coding CLI. */
 const REPORTING =
-  'To report on a task, send its envelope with tarvio_message_teammate: you have neither report_task_status nor message_agent.'
+  'You have neither report_task_status nor message_agent, and need no envelope: whoever has given you a task gets your last answer as your report.'
 
 /** Nor are those that its position names. */
 const SUBMITTING = 'You have no submit_for_review: tarvio_publish_delivery takes your work to your reviewer.'

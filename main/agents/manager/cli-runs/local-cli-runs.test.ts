@@ -99,7 +99,7 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
     '## Wiki Memory Rules',
     '## Inbox (1 unread)',
     'Plant a tree',
-    'To report on a task, send its envelope with tarvio_message_teammate',
+    'gets your last answer as your report',
     '## Your org contacts',
     'Water the garden',
   ]

@@ -14,7 +14,15 @@ import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
 import { readRunTaskOptions } from './read-run-task-options.ts'
 import type { RunEnd } from './run-ledger.ts'
-import { comesOnce, getRetryDelayMs, isAskedByUser, lacksNetwork, shouldRetryRun, wakesAgent } from './run-rules.ts'
+import {
+  comesOnce,
+  getRetryDelayMs,
+  isAskedByUser,
+  isInboxRun,
+  lacksNetwork,
+  shouldRetryRun,
+  wakesAgent,
+} from './run-rules.ts'
 import type { RunTaskOptions } from './run-task-options.ts'
 import { RunWaiters } from './run-waiters.ts'
 import type { RunEndedEvent } from './wake-on-completion.ts'
@@ -119,6 +127,12 @@ export class RunPipeline {
       void this.ensureReviewed(agent, job, null)
       this.#waiters.resolveJobWaiters(config.id, job.id, { ...result, wasStopped: true, isReason: true })
     }
+  }
+
+  /** A crash of the app has cut it off, and it is not made again. */
+  endLostRun(agent: LoadedAgent, job: RunJob): void {
+    void this.ensureReviewed(agent, job, null)
+    this.#reportTasks(agent, job, 'failed', 'Cut off when the app ended. A part of it may be done.')
   }
 
   /** If the run was a review, somebody has to decide: the reviewer or, when it was not done, the user. */
@@ -261,6 +275,7 @@ export class RunPipeline {
     } else runState.markFailed(job.id, job.source, queue.getQueuedCount())
     const status = unanswered === undefined ? 'completed' : 'failed'
     this.#appendToLedger(agent, job, { status, output, error: unanswered })
+    this.#reportTasks(agent, job, status, output)
     this.#notifyRunEnded(agent, job, status, output)
     if (unanswered !== undefined) this.#tellUnfinished(agent, job, unanswered)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
@@ -316,6 +331,7 @@ export class RunPipeline {
     queue.markFailed(job.id, error)
     runState.markFailed(job.id, job.source, queue.getQueuedCount())
     this.#appendToLedger(agent, job, { status: 'failed', error: report })
+    this.#reportTasks(agent, job, 'failed', report)
     void this.ensureReviewed(agent, job, null)
     this.#notifyRunEnded(agent, job, 'failed', report)
     this.#tellUnfinished(agent, job, report)
@@ -326,6 +342,21 @@ export class RunPipeline {
   #tellUnfinished({ config }: LoadedAgent, job: RunJob, reason: string) {
     if (!isAskedByUser(job) && lacksNetwork(reason)) return
     this.#dependencies.agentDeliveries.tellUnfinishedRun(config.id, job.source, reason)
+  }
+
+  /** To those who have handed them to the agent, where it has not done so itself. */
+  #reportTasks(
+    { config, runtime, queue }: LoadedAgent,
+    job: RunJob,
+    status: 'completed' | 'failed',
+    lastAnswer: string,
+  ) {
+    if (!isInboxRun(job)) return
+    try {
+      runtime?.tasks.reportLastAnswer(status, lastAnswer, queue.listOpen().some(isInboxRun))
+    } catch (error) {
+      this.#dependencies.log(`[run-queue] nobody was told how the tasks of ${config.id} ended: ${errorMessage(error)}`)
+    }
   }
 
   #appendToLedger({ config, ledger }: LoadedAgent, job: RunJob, end: Omit<RunEnd, 'finishedAt'>) {
@@ -345,11 +376,6 @@ export class RunPipeline {
 
 function hasSpentBudget({ config, tokensToday, hasTokenLimit }: LoadedAgent): boolean {
   return hasTokenLimit && tokensToday >= config.budget.perDayTokens
-}
-
-/** What other agents write stands in the inbox, and their wakes only say so. */
-function isInboxRun(job: RunJob): boolean {
-  return job.source === 'agent_message' && !isAskedByUser(job)
 }
 
 /** Several may have written while the agent was at work. The first run reads it all; the next would do that work once more. */

@@ -62,6 +62,11 @@ export function wakesAgent(options: RunJobOptions): boolean {
   return isAskedByUser(options) || rulesOf(options.source).wakes
 }
 
+/** What other agents write stands in the inbox, and their wakes only say so. */
+export function isInboxRun(options: RunJobOptions): boolean {
+  return options.source === 'agent_message' && !isAskedByUser(options)
+}
+
 /** A schedule is due again, and people see that there is no answer. A new file or an order comes once. */
 export function comesOnce({ source }: RunJobOptions): boolean {
   return source === 'file_watch' || source === 'webhook' || source === 'a2a'

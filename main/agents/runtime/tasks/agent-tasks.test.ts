@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { AgentTasks } from './agent-tasks.ts'
-import { listUnreadInbox } from './inbox.ts'
+import { listUnreadInbox, markInboxRead } from './inbox.ts'
 import { buildTaskNotification } from './task-notification.ts'
 
 const usualFolder = process.env.TMPDIR
@@ -71,7 +71,7 @@ If you cannot use that tool, send the same information back using message_agent 
   ])
   assert.equal(
     mia.buildTaskLedgerSection(() => false),
-    `\n\n## Task Ledger\n<tasks>\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it‹/tasks>\n</tasks>`,
+    `\n\n## Task Ledger\n<tasks>\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it‹/tasks> | acceptance criteria: Short\n</tasks>`,
   )
   assert.equal(
     mia.buildTaskLedgerSection((id) => id === taskId),
@@ -85,6 +85,34 @@ If you cannot use that tool, send the same information back using message_agent 
   assert.deepEqual([statusOf(manager), statusOf(worker)], ['accepted', 'accepted'])
   assert.equal(inboxOf(worker).length, 2)
   assert.deepEqual(wakes, ['mia: Task delegated from Leo', 'leo: Task update from Mia', 'mia: Task reopen by Leo'])
+})
+
+test('whoever waits for a task hears the last answer when no report came, once the agent waits for nobody itself', () => {
+  const chief = { id: 'eva', name: 'Eva' }
+  const [eva, leo, mia] = [chief, manager, worker].map(tasksOf)
+  const read = ({ id }: { id: string }) => markInboxRead(dirOf(id))
+  const reportsTo = (agent: { id: string }) =>
+    listUnreadInbox(dirOf(agent.id)).flatMap(({ type, metadata }) =>
+      type === 'task_status' ? [metadata!['result']] : [],
+    )
+
+  eva!.delegateTaskToAgent(manager, { task: 'Publish', source: 'coordinator' })
+  leo!.reportLastAnswer('completed', 'About another task', true)
+  read(manager)
+  leo!.delegateTaskToAgent(worker, { task: 'Write', source: 'coordinator' })
+  leo!.reportLastAnswer('completed', 'Mia writes it', false)
+  read(worker)
+  mia!.reportLastAnswer('completed', 'The text', false)
+  assert.deepEqual(reportsTo(manager), ['The text'])
+  leo!.reportLastAnswer('completed', 'Mia still writes it', true)
+  assert.deepEqual(reportsTo(chief), [])
+  read(manager)
+  for (const answer of ['It is published', 'You are welcome']) leo!.reportLastAnswer('completed', answer, false)
+  assert.deepEqual(reportsTo(chief), ['It is published'])
+
+  eva!.delegateTaskToAgent(manager, { task: 'Print', source: 'coordinator' })
+  leo!.reportLastAnswer('failed', '429', false)
+  assert.deepEqual(reportsTo(chief), ['It is published', '429'])
 })
 
 test('whoever waits for an agent that was deleted is told so', () => {

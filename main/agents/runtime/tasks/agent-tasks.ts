@@ -9,6 +9,7 @@ import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { cutText } from '../../../cut-text.ts'
 import { FileMemo } from '../../../files/file-memo.ts'
 import { quoted } from '../../../model-text/quoted.ts'
+import { listUnreadInbox } from './inbox.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
 import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'
 import type { TaskNotification } from './task-notification.ts'
@@ -21,6 +22,7 @@ const USUAL_TASKS = 50
 /** Who waits for somebody that was deleted would wait for ever. */
 const GONE = 'this agent was deleted, and does nothing more for the task'
 const UNFINISHED: DelegatedTaskStatus[] = ['delegated', 'in_progress', 'rejected', 'reopened']
+const UNREPORTED = 'Its run has ended without a report. Judge by its last answer whether this is done.'
 
 type NewDelegation = {
   task: string
@@ -42,12 +44,14 @@ type Dependencies = {
 
 export class AgentTasks {
   readonly #agent: Readonly<TaskParty>
+  readonly #agentDir: string
   readonly #getAgentDir: Dependencies['getAgentDir']
   readonly #coordinator: TaskCoordinator
   readonly #latest: FileMemo<DelegatedTask[]>
 
   constructor({ agent, ...dependencies }: Dependencies) {
     this.#agent = agent
+    this.#agentDir = dependencies.agentDir
     this.#getAgentDir = dependencies.getAgentDir
     this.#coordinator = new TaskCoordinator(dependencies)
     this.#latest = new FileMemo(locateTaskLedger(dependencies.agentDir), () =>
@@ -88,12 +92,53 @@ export class AgentTasks {
     return { success: true }
   }
 
-  /** Whether another agent waits for what becomes of a task, or of this one. */
-  hasTaskToReport(taskId?: string): boolean {
-    return this.getTaskLedgerEntries().some(({ id, source, status, ownerAgentId, assigneeAgentId }) => {
-      const isGiven = assigneeAgentId === this.#agent.id && ownerAgentId !== this.#agent.id && source !== 'escalation'
-      return isGiven && UNFINISHED.includes(status) && (taskId === undefined || id === taskId)
-    })
+  /** Whether another agent waits for what becomes of a task. */
+  hasTaskToReport(): boolean {
+    return this.#listAwaited().some(({ source }) => source !== 'escalation')
+  }
+
+  /** Whether another agent has handed this one to the agent, whatever has become of it. */
+  isGiven(taskId: string): boolean {
+    const task = this.#coordinator.getLedger().get(taskId)
+    return task !== undefined && task.source !== 'escalation' && this.#isFromOthers(task)
+  }
+
+  /** Why nobody who waits would hear of a report, or null. */
+  describeWrongReport(taskId: string, recipient: TaskParty): string | null {
+    const awaited = this.#listAwaited()
+    const task = this.#coordinator.getLedger().get(taskId)
+    const isExpected = task?.ownerAgentId === recipient.id || !this.#getAgentDir(task?.ownerAgentId ?? '')
+    if (awaited.length === 0 || (task && this.#isFromOthers(task) && isExpected)) return null
+    const tasks = awaited.map(({ id, ownerAgentName }) => `${id} to ${ownerAgentName}`).join(', ')
+    return `${recipient.name} has not given you a task "${taskId}". You can report on ${tasks}.`
+  }
+
+  /**
+   * Many models write their result, a question or a refusal as their last answer and report nothing: whoever waits for it would
+   * wait for ever. An agent that waits for others itself has not come to the end of its task yet, nor has one whose next run will
+   * read more of it.
+   */
+  reportLastAnswer(status: 'completed' | 'failed', answer: string, hasRunToCome: boolean): void {
+    const unread = hasRunToCome ? listUnreadInbox(this.#agentDir) : []
+    const isUnread = (taskId: string) => unread.some(({ metadata }) => metadata?.['taskId'] === taskId)
+    const { id } = this.#agent
+    const handedOn = this.getTaskLedgerEntries().filter(
+      (task) => task.ownerAgentId === id && task.assigneeAgentId !== id && (isAwaited(task) || isUnread(task.id)),
+    )
+    for (const { id: taskId, ownerAgentId, ownerAgentName, createdAt } of this.#listAwaited()) {
+      const goesOn = handedOn.some((task) => task.createdAt >= createdAt && this.#getAgentDir(task.assigneeAgentId))
+      if (goesOn || isUnread(taskId) || !this.#getAgentDir(ownerAgentId)) continue
+      const owner = { id: ownerAgentId, name: ownerAgentName }
+      this.sendTaskStatusToAgent(owner, { taskId, status, summary: UNREPORTED, result: answer || 'It said nothing.' })
+    }
+  }
+
+  #listAwaited(): DelegatedTask[] {
+    return this.getTaskLedgerEntries().filter((task) => this.#isFromOthers(task) && isAwaited(task))
+  }
+
+  #isFromOthers({ ownerAgentId, assigneeAgentId }: DelegatedTask): boolean {
+    return assigneeAgentId === this.#agent.id && ownerAgentId !== this.#agent.id
   }
 
   /** The folders of the tasks that changed last. */
@@ -127,9 +172,23 @@ export class AgentTasks {
         ? `escalation: ${(task.escalationType ?? 'info').toUpperCase()}`
         : `source: ${task.source}`,
       ...(task.scratchpadPath ? [`scratchpad: ${task.scratchpadPath}`] : []),
-      cutText(task.task, SHOWN_OF_TASK),
+      ...(this.#isFromOthers(task) && isAwaited(task) ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
       ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
     ].join(' | ')
     return cutText(withoutLineBreaks(line), MAX_LINE_LENGTH)
   }
+}
+
+/** Nobody waits for an answer to mere news. */
+function isAwaited({ status, escalationType }: DelegatedTask): boolean {
+  return UNFINISHED.includes(status) && escalationType !== 'info'
+}
+
+/** Whole: only the first run for the task has the message that brought it. */
+function describeAssignment({ task, acceptanceCriteria, context }: DelegatedTask): string[] {
+  return [
+    task,
+    ...(acceptanceCriteria ? [`acceptance criteria: ${acceptanceCriteria}`] : []),
+    ...(context ? [`context: ${context}`] : []),
+  ]
 }

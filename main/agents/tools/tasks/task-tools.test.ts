@@ -51,12 +51,34 @@ test('a coordinator hands out two tasks, reads both reports and accepts one', as
 })
 
 test('an agent that leads others reports on what it was handed itself', async (t) => {
-  const { call, hire, lead, sectionId } = await openTeam(t)
+  const { agentManager, call, hire, lead, sectionId } = await openTeam(t)
+  agentManager.stopAgent(lead.id) // the task itself does not wake it
   const chief = await hire('Chief', { sectionId, isManager: true, agentRole: 'ceo' })
   const [, taskId] = /task (task-\S+)/.exec(await call(chief, 'execute_agent', { agentName: 'Lead', task: 'Plan' }))!
   assert.match(await call(lead, 'review_task', { taskId, decision: 'accept' }), /was given to you/)
   const report = { agentName: 'Chief', taskId, status: 'completed', summary: 'Planned', result: 'plan.md' }
   assert.equal(await call(lead, 'report_task_status', report), `Reported completed for task ${taskId} to Chief.`)
+})
+
+test('who hands out a task gets the last answer of a worker that reports nothing, and no report under another id', async (t) => {
+  const { call, lead, ann, agentManager, until, script } = await openTeam(t)
+  script(
+    'Task delegated',
+    [
+      {
+        name: 'report_task_status',
+        args: { agentName: 'Lead', taskId: 'task-1', status: 'completed', summary: '', result: '' },
+      },
+    ],
+    ['There are 12 roses.'],
+  )
+  await call(lead, 'execute_agent', { agentName: 'Ann', task: 'Count the roses' })
+  const [task] = await until(() => {
+    const tasks = agentManager.data.getTaskLedger(lead.id)
+    return tasks[0]?.status === 'completed' ? tasks : null
+  })
+  assert.partialDeepStrictEqual(task, { assigneeAgentId: ann.id, latestResult: 'There are 12 roses.' })
+  assert.equal(agentManager.data.getTaskLedger(lead.id).length, 1)
 })
 
 test('who hands work to a colleague that rests is told so', async (t) => {

@@ -58,7 +58,7 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
 
     review_task({ taskId, decision, feedback }, { parts }) {
       const id = textOf(taskId)
-      if (parts.tasks.hasTaskToReport(id)) {
+      if (parts.tasks.isGiven(id)) {
         return toolErrorResult(`Task "${id}" was given to you. Tell its owner of the result with report_task_status.`)
       }
       const answer = parts.tasks.reviewDelegatedTask(id, decision as ReviewDecision, optionalText(feedback))
@@ -69,6 +69,8 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
       const recipient = findColleague(params, setting)
       if (!recipient) return refuseName(params)
       const { taskId, status, summary, result, evidence } = params
+      const mistake = setting.parts.tasks.describeWrongReport(textOf(taskId), recipient)
+      if (mistake) return toolErrorResult(mistake)
       setting.parts.tasks.sendTaskStatusToAgent(recipient, {
         taskId: textOf(taskId),
         status: status as TaskNotification['status'],
