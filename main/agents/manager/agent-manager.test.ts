@@ -589,7 +589,7 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
   )
 })
 
-test('a new file that comes when the budget is spent waits for the next day, also when the app is quit by then', async (t) => {
+test("a new file or a colleague's task that comes when the budget is spent waits for the next day, also when the app is quit by then", async (t) => {
   const office = createTestManager(t, () => ({ output: 'ok', tokensUsed: 1 }))
   const lastResetDate = new Date().toISOString().slice(0, 10)
   office.store({ id: 'ann', budget: { ...createBudget(0, 9), tokensUsedToday: 9, lastResetDate } })
@@ -599,6 +599,7 @@ test('a new file that comes when the budget is spent waits for the next day, als
     void manager.executeAgent('ann', file, { source: 'file_watch', dedupeKey: file })
     await nextTurn()
   }
+  void manager.executeAgent('ann', 'task', { source: 'agent_message' })
   await manager.executeAgent('ann', 'not again', { source: 'cron' })
   assert.match((await manager.executeAgent('ann', 'nor this', user)).output, /^Daily token budget exceeded/)
   manager.resumeQueues()
@@ -608,10 +609,10 @@ test('a new file that comes when the budget is spent waits for the next day, als
   const restarted = await office.restart()
   restarted.getAgentConfig('ann')!.budget.lastResetDate = '2025-01-01'
   restarted.resumeQueues()
-  while (office.runs.length < 2) await nextTurn()
+  while (office.runs.length < 3) await nextTurn()
   assert.deepEqual(
     office.runs.map(({ task }) => task),
-    ['first', 'second'],
+    ['first', 'second', 'task'],
   )
 })
 

@@ -67,9 +67,10 @@ export function isInboxRun(options: RunJobOptions): boolean {
   return options.source === 'agent_message' && !isAskedByUser(options)
 }
 
-/** A schedule is due again, and people see that there is no answer. A new file or an order comes once. */
-export function comesOnce({ source }: RunJobOptions): boolean {
-  return source === 'file_watch' || source === 'webhook' || source === 'a2a'
+/** A schedule is due again, and people see that there is no answer. A new file, an order or a colleague's task comes once. */
+export function comesOnce(options: RunJobOptions): boolean {
+  const { source } = options
+  return source === 'file_watch' || source === 'webhook' || source === 'a2a' || isInboxRun(options)
 }
 
 /**
