@@ -35,7 +35,10 @@ const calendar = (name, isWritable) => ({
   writable: () => isWritable,
   events: { push: (event) => made.push([name, event]), whose: (rules) => whose(isWritable ? stored : [], rules) },
 })
+const due = { name: 'Milk', dueDate: new Date('2026-03-08T15:00Z'), completed: false, body: null, priority: 0 }
+const milk = Object.fromEntries(Object.entries(due).map(([name, value]) => [name, () => [value]]))
 const app = {
+  lists: Object.assign([{ reminders: milk }], { name: () => ['Groceries'] }),
   calendars: () => [calendar('Birthdays', false), calendar('Home', true)],
   defaultList: () => ({ reminders: { push: (reminder) => made.push(reminder) } }),
   Event: (event) => event,
@@ -91,10 +94,17 @@ test('appointments and reminders reach the applications of the Mac as values', a
   const title = 'Lunch "with" Ann\n$(date)`$1`'
   const day = await tools.calendar_create_event({ title, date: '2026-03-08' })
   assert.deepEqual(day, { success: true, event: { title, date: '2026-03-08', allDay: true } })
+  const timed = await tools.calendar_create_event({ title, date: '2026-03-08T15:00Z', duration_minutes: '30' })
+  assert.deepEqual(timed, { success: true, event: { title, start: '2026-03-08 11:00', end: '2026-03-08 11:30' } })
   const reminder = await tools.set_reminder({ title, due_date: 'tomorrow 5pm' })
   assert.deepEqual(reminder, { error: 'Could not create reminder: Invalid date: tomorrow 5pm' })
   const set = await tools.set_reminder({ title, due_date: null })
   assert.deepEqual(set, { success: true, title, due: 'no due date' })
+  assert.deepEqual(await tools.list_reminders({ list_name: 'groceries' }), {
+    reminders: [{ name: 'Milk', dueDate: '2026-03-08 11:00', completed: false, body: '', priority: 0 }],
+  })
+  const missing = { error: 'There is no list "Shopping".', lists: ['Groceries'] }
+  assert.deepEqual(await tools.list_reminders({ list_name: 'Shopping' }), missing)
   const [event] = readFileSync(`${standIn}.made`, 'utf8').split('\n')
   assert.partialDeepStrictEqual(JSON.parse(event!), [
     ['Home', { summary: title, startDate: '2026-03-08T05:00:00.000Z', endDate: '2026-03-09T04:00:00.000Z' }],

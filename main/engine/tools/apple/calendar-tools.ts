@@ -1,5 +1,5 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { toLocalDay } from '../../../local-day.ts'
+import { toLocalDay, toLocalTime } from '../../../local-day.ts'
 import { positiveNumberOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { nextMidnight, readCalendarDate } from './local-date.ts'
@@ -71,7 +71,11 @@ export function createCalendarTools({ programs }: { programs: ScriptRunner }) {
         const events = (Array.isArray(printed) ? printed.filter(isPrintedEvent) : [])
           .flatMap((event) => occurrencesOf(event, from, to))
           .sort((one, other) => (one.start < other.start ? -1 : 1))
-          .map(({ recurrence, excluded, ...event }) => event)
+          .map(({ recurrence, excluded, start, end, ...event }) => ({
+            ...event,
+            start: toLocalTime(new Date(start)),
+            end: toLocalTime(new Date(end)),
+          }))
         // Or the days behind them would look free.
         const note = events.length > MAX_EVENTS && `Only the first ${MAX_EVENTS} are listed. There are later ones.`
         return { ...(note && { note }), events: events.slice(0, MAX_EVENTS), days }
@@ -90,8 +94,10 @@ export function createCalendarTools({ programs }: { programs: ScriptRunner }) {
         const end = isDay ? nextMidnight(start) : new Date(start.getTime() + minutes * 60_000)
         const texts = { title, location: textOf(args['location']), notes: textOf(args['notes']) }
         await runScript(programs, CREATE_EVENT, { ...texts, start, end, isDay }, CREATE_TIMEOUT_MS)
-        const event = isDay ? { title, date: toLocalDay(start), allDay: true } : { title, start, end }
-        return { success: true, event }
+        const times = isDay
+          ? { date: toLocalDay(start), allDay: true }
+          : { start: toLocalTime(start), end: toLocalTime(end) }
+        return { success: true, event: { title, ...times } }
       } catch (error) {
         return { error: `Could not create event: ${errorMessage(error).slice(0, MAX_MESSAGE_LENGTH)}` }
       }

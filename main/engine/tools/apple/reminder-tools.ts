@@ -1,4 +1,6 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isRecord } from '../../../../window-bridge/shapes.ts'
+import { toLocalTime } from '../../../local-day.ts'
 import { textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { readCalendarDate } from './local-date.ts'
@@ -10,22 +12,29 @@ const MAX_MESSAGE_LENGTH = 100
 const MAX_REMINDERS = 30
 const NO_ACCESS = 'Reminders access denied. Go to System Settings → Privacy & Security → Reminders and enable access.'
 
-/** One question for each property of all reminders: one for each reminder takes seconds. */
+/**
+ * One question for each property of all reminders: one for each reminder takes seconds. Prints what the lists are called when
+ * none has that name.
+ */
 const LIST_REMINDERS = `
 const app = Application('Reminders')
-const { reminders } = given.list ? app.lists.byName(given.list) : app.defaultList()
-const [names, dueDates, completed, bodies, priorities] =
-  ['name', 'dueDate', 'completed', 'body', 'priority'].map((property) => reminders[property]())
-JSON.stringify(names
-  .map((name, index) => ({
-    name,
-    dueDate: dueDates[index] || null,
-    completed: completed[index],
-    body: (bodies[index] || '').slice(0, 100),
-    priority: priorities[index],
-  }))
-  .filter(({ completed }) => given.withCompleted || !completed)
-  .slice(0, ${MAX_REMINDERS + 1}))`
+const read = ({ reminders }) => {
+  const [names, dueDates, completed, bodies, priorities] =
+    ['name', 'dueDate', 'completed', 'body', 'priority'].map((property) => reminders[property]())
+  return names
+    .map((name, index) => ({
+      name,
+      dueDate: dueDates[index] || null,
+      completed: completed[index],
+      body: (bodies[index] || '').slice(0, 100),
+      priority: priorities[index],
+    }))
+    .filter(({ completed }) => given.withCompleted || !completed)
+    .slice(0, ${MAX_REMINDERS + 1})
+}
+const lists = given.list ? app.lists.name() : []
+const place = lists.findIndex((name) => name.toLowerCase() === given.list.toLowerCase())
+JSON.stringify(place >= 0 ? read(app.lists[place]) : given.list ? { lists } : read(app.defaultList()))`
 
 const SET_REMINDER = `
 const app = Application('Reminders')
@@ -39,7 +48,11 @@ export function createReminderTools({ programs }: { programs: ScriptRunner }) {
       const given = { list: textOf(args['list_name']), withCompleted: Boolean(args['include_completed']) }
       try {
         const printed = await runScript(programs, LIST_REMINDERS, given, LIST_TIMEOUT_MS)
-        const reminders = Array.isArray(printed) ? printed : []
+        if (isRecord(printed)) return { error: `There is no list "${given.list}".`, lists: printed['lists'] }
+        const reminders = (Array.isArray(printed) ? printed : []).map(({ dueDate, ...reminder }) => ({
+          ...reminder,
+          dueDate: dueDate && toLocalTime(new Date(dueDate)),
+        }))
         const note = reminders.length > MAX_REMINDERS && `Only the first ${MAX_REMINDERS} are listed. There are more.`
         return { ...(note && { note }), reminders: reminders.slice(0, MAX_REMINDERS) }
       } catch {
