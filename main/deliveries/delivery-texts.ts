@@ -180,10 +180,11 @@ Hard rules:
   - Do NOT send a delivery when nothing materially changed; end silently instead.
   - Include concrete details, links, files, or artifacts when they are the point of the work.`
 
-/** Runs that follow another agent's are many, so only what the agent itself hands in is delivered. */
+/** Runs that other agents cause are many, so only what the agent itself hands in is delivered. */
 const HAND_IN = `
   - Your last words in this run reach nobody. When you have a result for the user, call \`publish_delivery\` with it.`
 
 export function buildDeliveryOutputStyle(source: RunSource): string {
-  return source === 'agent_completion' ? DELIVERY_OUTPUT_STYLE + HAND_IN : DELIVERY_OUTPUT_STYLE
+  const isCausedByAgent = source === 'agent_completion' || source === 'agent_message'
+  return isCausedByAgent ? DELIVERY_OUTPUT_STYLE + HAND_IN : DELIVERY_OUTPUT_STYLE
 }

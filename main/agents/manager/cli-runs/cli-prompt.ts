@@ -71,7 +71,7 @@ export function buildCliPrompt(
     ),
     build(() => quoted('memory', buildContinuityMemorySection(agentDir, task))),
     build(() => buildCliWikiMemoryPreamble(config, task, services)),
-    build(() => buildChatReplyDirective(options, deliveryTexts)),
+    build(() => buildChatReplyDirective(options, deliveryTexts, agent.runtime?.tasks.hasTaskToReport())),
     inbox.text.trim(),
     inbox.text.includes('report_task_status') ? REPORTING : '',
     build(() => buildCliTeamPreamble(config, services)),

@@ -6,8 +6,12 @@ import type { RunTaskOptions } from '../pipeline/run-task-options.ts'
 type Checkin = NonNullable<RunTaskOptions['taskCheckin']>
 type Channel = NonNullable<RunTaskOptions['channelContext']>
 
-/** Empty where nothing is asked of the run beyond its task. */
-export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: DeliveryTexts): string {
+/** Empty where nothing is asked of the run beyond its task. `hasTaskToReport`: another agent waits for its answer. */
+export function buildChatReplyDirective(
+  options: RunTaskOptions,
+  deliveryTexts: DeliveryTexts,
+  hasTaskToReport = false,
+): string {
   const { source, taskCheckin, channelContext, replyToDelivery } = options
   if (source === 'task_checkin' && taskCheckin) return describeCheckin(taskCheckin)
   if (source === 'channel_deliberation' && channelContext) return describeDeliberation(channelContext)
@@ -15,7 +19,7 @@ export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: 
   if (replyToDelivery) return deliveryTexts.buildThreadReplyRule(replyToDelivery)
   switch (source) {
     case 'agent_message':
-      return CHAT_REPLY
+      return isUserChat(options) || hasTaskToReport ? CHAT_REPLY : deliveryTexts.buildDeliveryOutputStyle(source)
     case 'review_request':
       return REVIEW_REQUEST
     case 'cron':

@@ -61,7 +61,7 @@ test('an agent that leads others reports on what it was handed itself', async (t
 })
 
 test('who hands out a task gets the last answer of a worker that reports nothing, and no report under another id', async (t) => {
-  const { call, lead, ann, agentManager, until, script } = await openTeam(t)
+  const { call, lead, ann, agentManager, until, script, requests } = await openTeam(t)
   script(
     'Task delegated',
     [
@@ -79,6 +79,14 @@ test('who hands out a task gets the last answer of a worker that reports nothing
   })
   assert.partialDeepStrictEqual(task, { assigneeAgentId: ann.id, latestResult: 'There are 12 roses.' })
   assert.equal(agentManager.data.getTaskLedger(lead.id).length, 1)
+
+  const instructionsOf = (prompt: string) => {
+    const request = requests.find(({ messages }) => String(messages.at(-1)?.content).includes(prompt))
+    return request ? String(request.messages[0]?.content) : ''
+  }
+  const handIn = /When you have a result for the user, call `publish_delivery`/
+  assert.match(await until(() => instructionsOf('Task update from Ann')), handIn)
+  assert.doesNotMatch(instructionsOf('Task delegated from Lead'), handIn)
 })
 
 test('who hands work to a colleague that rests is told so', async (t) => {

@@ -216,7 +216,7 @@ ${knowledge}`
       ),
     )
     const deliberation = this.#try('deliberation', () => this.#buildDeliberation(subject.run))
-    return tasks + deliberation + this.#try('delivery', () => this.#buildDelivery(subject.run))
+    return tasks + deliberation + this.#try('delivery', () => this.#buildDelivery(subject))
   }
 
   #buildDeliberation({ channelContext }: AgentRun): string {
@@ -227,13 +227,17 @@ ${knowledge}`
     return buildDeliberationSection(session, channelContext, (agentId) => agents.find(({ id }) => id === agentId)?.name)
   }
 
-  #buildDelivery({ replyToDelivery, context }: AgentRun): string {
-    const { deliveryTexts } = this.#dependencies.services
+  #buildDelivery({ run, toolNames }: PromptSubject): string {
+    const { replyToDelivery, context } = run
+    const { tasks, services } = this.#dependencies
+    const { deliveryTexts } = services
     if (replyToDelivery) {
       return buildDeliveryThreadSection(replyToDelivery, deliveryTexts.formatThread(replyToDelivery.threadId))
     }
-    const { source } = context
-    return TRIGGERS.includes(source) ? `\n\n${deliveryTexts.buildDeliveryOutputStyle(source)}` : ''
+    const { source, requestedBy } = context
+    const endsWork = source === 'agent_message' && requestedBy !== 'user' && !tasks.hasTaskToReport()
+    const delivers = TRIGGERS.includes(source) || (endsWork && toolNames.includes('publish_delivery'))
+    return delivers ? `\n\n${deliveryTexts.buildDeliveryOutputStyle(source)}` : ''
   }
 
   // ---- what it knows
