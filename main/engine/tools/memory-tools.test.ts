@@ -25,4 +25,12 @@ test('what is saved is found again as a note, and known as a fact of the user', 
   assert.equal((await memory_read({ query: 'TEA' })).entries.length, 2)
   await memory_write({ key: 'Book', content: 'x'.repeat(100_000) })
   assert.deepEqual(memory.listNewestFacts(), [`${'x'.repeat(4_000)} [truncated]`, 'Likes green tea'])
+
+  const recipe = `Goulash\n${'Stir. '.repeat(200)}Then serve.`
+  for (const number of [1, 2, 3, 4, 5, 6, 7]) await memory_write({ key: `Recipe ${number}`, content: recipe })
+  const lengths = (await memory_read({ query: 'goulash' })).entries.map(({ content }) => content.length)
+  assert.deepEqual(
+    lengths.map((length) => length === recipe.length),
+    [true, true, true, true, true, false, false],
+  )
 })

@@ -1,8 +1,12 @@
+import { markCut } from '../../cut-text.ts'
+import { type FileMemory, type MemoryNoteEntry, splitFrontmatter } from '../../memory/index.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import { contentOf, textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
 const MAX_ENTRIES = 8
+/** Of all whole texts. */
+const MAX_LENGTH = 7_000
 
 /** `memory` belongs to whichever account is signed in when a tool is called. */
 export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory'>) {
@@ -10,7 +14,7 @@ export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'u
     async memory_read(args) {
       const query = textOf(args['query']).trim()
       if (!query) return { entries: [], message: 'Missing memory query.' }
-      const entries = memory.mainChatMemory.searchEntries(query, MAX_ENTRIES)
+      const entries = showWhole(memory.mainChatMemory.searchEntries(query, MAX_ENTRIES), memory.mainChatMemory)
       return entries.length > 0 ? { query, entries } : { query, entries, message: 'No matching memories found.' }
     },
 
@@ -25,4 +29,15 @@ export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'u
       return { saved: true, entry: { source: 'structured', key, content, createdAt: Date.now(), filename } }
     },
   } satisfies ToolExecutors
+}
+
+/** The best notes, as far as there is room. Of the others the words around those that were searched have to do. */
+function showWhole(entries: MemoryNoteEntry[], notes: Pick<FileMemory, 'read'>): MemoryNoteEntry[] {
+  let room = MAX_LENGTH
+  return entries.map((entry, index) => {
+    const text = splitFrontmatter(notes.read(entry.filename) ?? '').body.trim()
+    if (index > 0 && text.length > room) return entry
+    room -= text.length
+    return { ...entry, content: markCut(text, MAX_LENGTH) }
+  })
 }
