@@ -14,6 +14,7 @@ import { RecentModelList } from './recent-model-list.ts'
 type Dependencies = {
   customApiStore: CustomApiStore
   providerManager: ProviderManager
+  notifyCliConnectorStateChanged: () => void
   now: () => number
   log: (message: string) => void
 }
@@ -34,13 +35,14 @@ export function answerCustomApiRequests({ answer, answerWindow }: PageCalls, ser
       return { ok: false, error: errorMessage(error) }
     }
     providerManager.removeProvider(id)
+    services.notifyCliConnectorStateChanged()
     log(`[custom-api] removed ${id}`)
     return { ok: true }
   })
 }
 
 async function addEndpoint(
-  { customApiStore, providerManager, log }: Dependencies,
+  { customApiStore, providerManager, notifyCliConnectorStateChanged, log }: Dependencies,
   modelList: RecentModelList,
   from: AppWindow,
   request: NewCustomApi,
@@ -56,6 +58,7 @@ async function addEndpoint(
   try {
     const provider = customApiStore.add({ ...endpoint, baseUrl, iconUrl: siteIconAddress(baseUrl) })
     providerManager.registerCustomApi(provider)
+    notifyCliConnectorStateChanged()
     log(`[custom-api] added ${provider.name} (${provider.id}) kind=${provider.kind}`)
     return { ok: true, provider: toPublic(provider) }
   } catch (error) {

@@ -47,7 +47,8 @@ function createApp() {
     environment: {},
   })
   const pageCalls = new PageCallRegistry()
-  answerCustomApiRequests(pageCalls, { ...common, customApiStore, providerManager })
+  const services = { ...common, customApiStore, providerManager }
+  answerCustomApiRequests(pageCalls, { ...services, notifyCliConnectorStateChanged() {} })
   const window = { gone: false }
   const ask = (channel: string, request?: unknown) =>
     pageCalls.request(window as AppWindow, channel, [request]) as Promise<never>

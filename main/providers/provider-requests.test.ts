@@ -45,13 +45,15 @@ function createApp() {
     log: () => {},
   })
   const pageCalls = new PageCallRegistry()
-  answerProviderRequests(pageCalls.answer, { providerManager, localModels })
+  const toldClis: string[][] = []
+  const notifyCliConnectorStateChanged = () => void toldClis.push(providerManager.listProviders().map(({ id }) => id))
+  answerProviderRequests(pageCalls.answer, { providerManager, localModels, notifyCliConnectorStateChanged })
   const ask = (channel: string, ...args: unknown[]) => pageCalls.request({} as never, channel, args)
-  return { providerManager, progress, refreshes, ask }
+  return { providerManager, progress, refreshes, toldClis, ask }
 }
 
 test('a key that the user saves works at once, never shows in a page, and can be removed', async () => {
-  const { providerManager, ask } = createApp()
+  const { providerManager, toldClis, ask } = createApp()
   assert.deepEqual(await ask('dori:add-provider-key', 'user-openai', ' sk-secret\n'), { success: true })
   assert.equal(providerManager.getApiKeyForType('openai'), 'sk-secret')
   const providers = await ask('dori:get-providers')
@@ -65,6 +67,7 @@ test('a key that the user saves works at once, never shows in a page, and can be
 
   assert.deepEqual(await ask('dori:remove-provider-key', 'user-openai'), { success: true })
   assert.deepEqual(await ask('dori:get-providers'), [])
+  assert.deepEqual(toldClis, [['user-openai'], []])
 })
 
 test('the models of the local Ollama are listed, and none while it does not run', async () => {

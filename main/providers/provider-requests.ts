@@ -8,9 +8,15 @@ import type { LocalModels } from './local-models.ts'
 import type { ProviderEntry } from './provider-entry.ts'
 import type { ProviderManager } from './provider-manager.ts'
 
-type Dependencies = { providerManager: ProviderManager; localModels: LocalModels }
+type Dependencies = {
+  providerManager: ProviderManager
+  localModels: LocalModels
+  /** A coding CLI offers its model pictures and speech only while there is a key for them. */
+  notifyCliConnectorStateChanged: () => void
+}
 
-export function answerProviderRequests(answer: AnswerRequest, { providerManager, localModels }: Dependencies) {
+export function answerProviderRequests(answer: AnswerRequest, dependencies: Dependencies) {
+  const { providerManager, localModels, notifyCliConnectorStateChanged } = dependencies
   answer('dori:get-providers', () => providerManager.listProviders().map(toSummary))
   answer('dori:get-available-models', () => providerManager.getAvailableModels())
   answer('dori:add-provider-key', (providerId, typedKey) =>
@@ -21,12 +27,14 @@ export function answerProviderRequests(answer: AnswerRequest, { providerManager,
       providerManager.saveUserProvider(providerId, apiKey)
       providerManager.removeProvider(providerId)
       providerManager.initialize()
+      notifyCliConnectorStateChanged()
     }),
   )
   answer('dori:remove-provider-key', (providerId) =>
     attempt(() => {
       providerManager.removeUserProvider(providerId)
       providerManager.removeProvider(providerId)
+      notifyCliConnectorStateChanged()
     }),
   )
   answer('dori:save-selected-model', (model) => providerManager.saveSelectedModel(model))

@@ -4,6 +4,7 @@
  */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { createConnectorUpdates } from '../app/connector-updates.ts'
 import type { Frame } from '../app/frame.ts'
 import { debugLogPath } from '../app/log.ts'
 import { pushToWindow } from '../app/page-pushes.ts'
@@ -112,7 +113,11 @@ export function createModelServices({ frame, programs, signIns, isPicked }: Depe
   }
 }
 
-export function serveModelPages(services: ServedPages & ModelServices): void {
+type ModelPages = ServedPages &
+  ModelServices &
+  Pick<ReturnType<typeof createConnectorUpdates>, 'notifyCliConnectorStateChanged'>
+
+export function serveModelPages(services: ModelPages): void {
   const { frame, pageCalls, overlay, ollamaDaemon } = services
   const log = frame.logMain
   const localModels = new LocalModels({
