@@ -26,7 +26,9 @@ import { resolveFolder } from './resolve-folder.ts'
 import type { CliSendOptions } from './send-options.ts'
 import type { TabPacers } from './tab-pacers.ts'
 
-const DISALLOWED_TOOLS = ['mcp__chrome__*', 'mcp__claude-in-chrome__*', 'Task']
+/** Asked for the user's agents, it would list and write to other sessions of Claude Code, and its schedules end with the session. */
+const OWN_AGENT_TOOLS = ['Task', 'ListAgents', 'SendMessage', 'CronCreate']
+const DISALLOWED_TOOLS = ['mcp__chrome__*', 'mcp__claude-in-chrome__*', ...OWN_AGENT_TOOLS]
 const NOTES_RECALLED = 4
 const TASKS_TOLD = 5
 const TASK_LENGTH = 150
