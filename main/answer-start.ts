@@ -1,17 +1,18 @@
 /** The beginning of what a service or a file holds: nobody knows how long that is. */
 import { markCut } from './cut-text.ts'
 import { extractTextOfBytes } from './files/document-text.ts'
+import { readFileBytes } from './files/read-file-bytes.ts'
 import { pageDecoder } from './page-decoder.ts'
 
 const DOCUMENT = /^application\/(?:pdf|vnd\.openxmlformats-officedocument\.wordprocessingml)/i
-const MAX_DOCUMENT_BYTES = 50_000_000
 const NO_TEXT = 'The answer is a file without plain text, which this tool cannot read.'
 
 /** Of an answer that may be a film, or never end. Of a PDF or Word file it is the text. */
-export async function readAnswerStart({ body, headers, ok, status }: Response, length: number): Promise<string> {
+export async function readAnswerStart(response: Response, length: number): Promise<string> {
+  const { body, headers, ok, status } = response
   const type = headers.get('content-type') ?? ''
   if (DOCUMENT.test(type)) {
-    const text = (await extractTextOfBytes(await readWhole(body ?? [])))?.trim()
+    const text = (await extractTextOfBytes(await readFileBytes(response)))?.trim()
     if (!text) throw new Error(NO_TEXT)
     return markCut(text, length)
   }
@@ -24,17 +25,6 @@ export async function readAnswerStart({ body, headers, ok, status }: Response, l
 export function requireText(answer: string): string {
   if (answer.includes('\0')) throw new Error(NO_TEXT)
   return answer
-}
-
-async function readWhole(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<Buffer> {
-  const read: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of chunks) {
-    size += chunk.length
-    if (size > MAX_DOCUMENT_BYTES) throw new Error('The document is too large to be read.')
-    read.push(chunk)
-  }
-  return Buffer.concat(read)
 }
 
 async function* decode(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>, type: string) {

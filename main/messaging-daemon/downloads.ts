@@ -7,8 +7,6 @@ import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
 import type { ExternalMediaItem } from '../messaging/daemon-contract.ts'
 import type { Connector, InboundFile } from './connector.ts'
 
-export const MAX_FILE_BYTES = 50 * 1024 * 1024
-
 const ENDINGS: Record<InboundFile['kind'], string> = { image: '.jpg', audio: '.ogg', video: '.mp4', doc: '.bin' }
 /** For files without a name, as recordings and pictures mostly are. */
 const ENDINGS_BY_TYPE: Record<string, string> = {
@@ -59,17 +57,4 @@ function endingOf({ kind, filename = '', mimeType = '' }: InboundFile): string {
   const given = extname(filename).toLowerCase()
   if (/^\.[a-z0-9]{1,8}$/.test(given)) return given
   return Object.hasOwn(ENDINGS_BY_TYPE, mimeType) ? ENDINGS_BY_TYPE[mimeType]! : ENDINGS[kind]
-}
-
-/** Stops as soon as the file turns out to be too large. */
-export async function readFileBytes(response: Response): Promise<Uint8Array> {
-  if (!response.ok || !response.body) throw new Error(`status ${response.status}`)
-  const pieces: Uint8Array[] = []
-  let size = 0
-  for await (const piece of response.body) {
-    size += piece.length
-    if (size > MAX_FILE_BYTES) throw new Error('it is larger than 50 MB')
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces)
 }

@@ -3,9 +3,9 @@ import { basename, isAbsolute } from 'node:path'
 import type { MarkedAttachment } from '../../window-bridge/attachment-markers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { findWrittenName } from '../files/find-written-name.ts'
+import { MAX_FILE_BYTES } from '../files/read-file-bytes.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
 import { FinalError, type OutgoingFile } from './connector.ts'
-import { MAX_FILE_BYTES } from './downloads.ts'
 
 /** Models may name files that they have never written. */
 export async function readOutgoingFile(attachment: MarkedAttachment): Promise<OutgoingFile> {

@@ -21,6 +21,7 @@ import {
 } from 'baileys'
 import { webSocketAgent } from '../../desktop/user-proxy.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { MAX_FILE_BYTES } from '../files/read-file-bytes.ts'
 import type { CredStore } from '../messaging/credential-store.ts'
 import { outsideAddress } from '../outside-address.ts'
 import {
@@ -32,7 +33,6 @@ import {
   markForwarded,
   type OutgoingFile,
 } from './connector.ts'
-import { MAX_FILE_BYTES } from './downloads.ts'
 import { pause } from './pause.ts'
 import { SINGLE_STARS, writeServiceMarkup } from './service-markup.ts'
 import { createAnswerId, withoutAnswered } from './whatsapp-answer-ids.ts'
