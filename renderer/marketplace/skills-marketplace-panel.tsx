@@ -20,11 +20,15 @@ export function SkillsMarketplacePanel() {
   const isLoading = useSessionStore((state) => state.marketplaceLoading) && activeTab === 'skills'
   const { buildYourOwn, loadMarketplace, closeSkillsMarketplace } = useSessionStore.getState()
   const count = activeTab === 'skills' ? skillCount : agentCount
+  const show = (tab: Tab) => {
+    getSelection()?.removeAllRanges() // Chromium crashes when a field vanishes in which text is selected
+    setActiveTab(tab)
+  }
   return (
     <PanelPage label="Marketplace" className="marketplace">
       <header>
         <h2>Marketplace</h2>
-        <Tabs label="What to look for" options={TABS} value={activeTab} onChange={setActiveTab} />
+        <Tabs label="What to look for" options={TABS} value={activeTab} onChange={show} />
         <span className="marketplace-count" role="status">
           {!isLoading && `${count} result${count === 1 ? '' : 's'}`}
         </span>
