@@ -86,7 +86,10 @@ export const GOOGLE_TOOL_SPECS: Readonly<Record<(typeof CONNECTORS_WITH_TOOLS)[n
             endDateTime: { type: 'string', description: 'ISO datetime for the end of the event.' },
             description: { type: 'string', description: 'Optional event description.' },
             location: { type: 'string', description: 'Optional event location.' },
-            timeZone: { type: 'string', description: 'Optional IANA timezone such as America/Los_Angeles.' },
+            timeZone: {
+              type: 'string',
+              description: "Optional IANA timezone such as America/Los_Angeles. Leave it out for the user's own.",
+            },
           },
           required: ['title', 'startDateTime', 'endDateTime'],
         },
