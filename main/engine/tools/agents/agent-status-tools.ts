@@ -1,12 +1,14 @@
 /** Who there is, and how they are doing. */
 import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
-import { cutText } from '../../../cut-text.ts'
+import { getLastOutput } from '../../../agents/manager/status-rows.ts'
+import { cutText, markCut } from '../../../cut-text.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { fitsAnswer } from '../fits-answer.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const MAX_FAILURES = 3
 const SHOWN_OUTPUT = 120
+const MAX_OUTPUT = 7_000
 const STATUSES: Partial<Record<AgentStatusRow['status'], [icon: string, text: string]>> = {
   running: ['🟢', 'Running'],
   idle: ['🟡', 'Idle'],
@@ -35,20 +37,23 @@ export function createAgentStatusTools(kit: AgentToolKit) {
 
     check_agent_status: kit.tool((args) => {
       const { id } = kit.requireAgent(args)
-      const row = agentManager.listAgents().find((agent) => agent.id === id)
+      const row = agentManager.listAgents().find((one) => one.id === id)
       const details = agentManager.records.getAgentDetails(id)
-      if (!row || !details) return { error: `Agent "${id}" not found.` }
+      const agent = agentManager.agents.get(id)
+      if (!row || !details || !agent) return { error: `Agent "${id}" not found.` }
       const { name, status, role, goal, isManager = false, model, schedule, tokensToday, tokenBudget, failCount } = row
       const { triggers, customToolCount } = details
       const crons = triggers.filter(({ type }) => type === 'cron').map(({ expression }) => expression)
       const others = triggers.filter(({ type }) => type !== 'cron').map(describeTrigger)
       return {
-        ...{ id, name, status, role, goal: goal || 'No goal set', department: row.departmentName ?? 'Unassigned' },
+        ...{ id, name, status, goal: goal || 'No goal set', department: row.departmentName ?? 'Unassigned' },
         ...{ isManager, model, schedule: schedule || 'none', tokensToday, tokenBudget, failCount },
-        lastOutput: row.lastOutput || 'No output yet',
         cronSchedules: crons.length > 0 ? crons : 'none',
         activeTriggers: others.length > 0 ? others : 'none',
         customTools: customToolCount > 0 ? `${customToolCount} custom tool(s) in workspace/tools/` : 'none',
+        // What an agent has found out by the clock is told nowhere else.
+        lastOutput: markCut(getLastOutput(agent), MAX_OUTPUT) || 'No output yet',
+        role,
       }
     }),
   } satisfies ToolExecutors

@@ -199,6 +199,7 @@ test('agents work when asked, and the chat can be stopped while they do', async 
     ...{ output: 'x'.repeat(500), output_continued: 'x'.repeat(100) },
   })
   assert.deepEqual(office.runs[0]?.options.externalContext, context)
+  assert.equal((await call('check_agent_status', { agent_name: 'Ada' })).lastOutput, long)
   ada.status = 'paused'
   assert.deepEqual(await call('restart_agent', { agent_name: 'ada agent' }), {
     ...{ success: true, status: 'executed', output: 'writes', agent: 'Ada' },
