@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { withEncodedText, withReadableAnswer } from './readable-answers.ts'
 
+process.env.TZ = 'America/New_York'
+
 const GITHUB = 'https://api.github.com/repos/acme/shop'
 const person = {
   login: 'ada',
@@ -16,6 +18,7 @@ const issue = { id: 5, url: `${GITHUB}/issues/5`, node_id: 'I', number: 5, label
 const subject = { title: 'Basket', url: `${GITHUB}/issues/5` }
 const file = { path: 'a.md', encoding: 'base64', content: 'R3LDvMOfZQo=\n' }
 const text = (text: string) => ({ type: 'text', text })
+const inUtc = (time: string) => ({ dateTime: `2027-01-05T${time}:00.0000000`, timeZone: 'UTC' })
 const HTML = `<style>p{}</style>
 
 <p>Hi</p>
@@ -70,6 +73,21 @@ const answers = [
           nodes: Array(50).fill({ title: 'Basket' }),
         },
       },
+    },
+  },
+  {
+    url: 'https://graph.microsoft.com/v1.0/me/calendarview',
+    answer: {
+      value: [
+        { isAllDay: false, start: inUtc('14:00') },
+        { isAllDay: true, start: inUtc('00:00') },
+      ],
+    },
+    plain: {
+      value: [
+        { isAllDay: false, start: { dateTime: '2027-01-05T09:00:00', timeZone: 'America/New_York' } },
+        { isAllDay: true, start: inUtc('00:00') },
+      ],
     },
   },
   {

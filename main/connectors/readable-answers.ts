@@ -5,6 +5,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { mailToText, withoutGaps } from '../model-text/html-text.ts'
 import { parseJson } from '../parse-json.ts'
+import { getTimeZone } from '../time-zone.ts'
 import { isGithubAddress, toPlainGithub, withEncodedFile, withNextPage } from './github-texts.ts'
 import { isGmailAddress, withEncodedMail, withReadableMails } from './google/readable-mails.ts'
 
@@ -86,6 +87,7 @@ function toPlain(name: string, value: unknown): unknown {
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(mailToText(value.content)) // in Outlook and Teams
+  if (value.isAllDay === false) return { ...value, start: toUsersTime(value.start), end: toUsersTime(value.end) }
   const { nodes, pageInfo } = value
   if (Array.isArray(nodes) && nodes.length === LINEAR_PAGE_SIZE && !pageInfo) return { message: MORE_NODES, ...value }
   if (value.object !== 'block' || !isText(value.type)) return value
@@ -98,6 +100,13 @@ function toPlainMessage(ts: string, message: Record<string, unknown>) {
   const time = new Date(Number(ts) * 1_000).toLocaleString('en-US', { dateStyle: 'medium', timeStyle: 'short' })
   const isTyped = Boolean(message.client_msg_id) // by a person: its text says all. Those of programs may have none.
   return { time, ...message, ...(isTyped && { client_msg_id: undefined, blocks: undefined }) }
+}
+
+/** Outlook tells in UTC when a meeting begins: some models would name that hour to the user. */
+function toUsersTime(moment: unknown): unknown {
+  if (!isRecord(moment) || moment.timeZone !== 'UTC') return moment
+  const time = new Date(`${moment.dateTime}Z`)
+  return { dateTime: time.toLocaleString('sv').replace(' ', 'T'), timeZone: getTimeZone() }
 }
 
 /** Of a text that stands there in pieces, as in Notion, Google Docs and Jira; undefined for anything else. */
