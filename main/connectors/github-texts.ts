@@ -4,6 +4,7 @@ import { parseToolArguments } from '../model-text/tool-arguments.ts'
 import { readEncodedFile } from './google/readable-mails.ts'
 
 const FILE = /^https:\/\/api\.github\.com\/repos\/[^/]+\/[^/]+\/contents\//
+const LONGEST_WORD = 40
 const PAGE_SIZE = 30
 /** Also where more was asked for. */
 const MAX_PAGE_SIZE = 100
@@ -42,7 +43,9 @@ export function withEncodedFile(url: string, body: string): string {
   return JSON.stringify({ ...request, content: Buffer.from(request.content).toString('base64') })
 }
 
+/** Also where a model has miscounted: GitHub refuses that, and no word is as long. */
 function isBase64(text: string): boolean {
   const characters = text.replace(/[\r\n]/g, '')
-  return characters.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(characters)
+  const hasLength = characters.length % 4 === 0 || characters.length > LONGEST_WORD
+  return hasLength && /^[A-Za-z0-9+/]*={0,2}$/.test(characters)
 }
