@@ -11,6 +11,8 @@ import type { AgentToolKit } from './agent-tool-kit.ts'
 const MAX_MESSAGES = 50
 const MAX_CHANNEL_NAMES = 20
 const MAX_MESSAGE_LENGTH = 1_000
+/** Of a few messages, which are then shown in full. */
+const TEXT_SHOWN = 8_000
 /** Longer answers of a tool are cut at their end, where the newest messages stand. */
 const MAX_LENGTH = 9_000
 const USER_CHAT = [undefined, 'agent_message', 'direct']
@@ -48,7 +50,7 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
         'Agent not found. Provide a valid agent_name or agent_id (find one via list_agents).',
       )
       const transcript = await agentManager.data.getTranscript(id)
-      const lines = transcript
+      const said = transcript
         .filter(
           ({ role, displayMode, source, content }) =>
             (role === 'user' || role === 'assistant') &&
@@ -59,10 +61,11 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
             content.trim() !== '',
         )
         .slice(-readLimit(args['limit'], 20))
-        .map(({ role, content = '', timestamp }) => {
-          const text = content.length > MAX_MESSAGE_LENGTH ? `${cutText(content, MAX_MESSAGE_LENGTH)}…` : content
-          return `[${timestamp}] ${role === 'user' ? 'User' : agent}: ${text}`
-        })
+      const longest = Math.max(MAX_MESSAGE_LENGTH, TEXT_SHOWN / said.length)
+      const lines = said.map(({ role, content = '', timestamp }) => {
+        const text = content.length > longest ? `${cutText(content, longest)}…` : content
+        return `[${timestamp}] ${role === 'user' ? 'User' : agent}: ${text}`
+      })
       if (lines.length === 0) return { agent, count: 0, messages: '(no direct chat history with this agent yet)' }
       return { agent, count: lines.length, messages: joinNewest(lines) }
     }),

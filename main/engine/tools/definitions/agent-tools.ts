@@ -131,7 +131,7 @@ export const AGENT_TOOLS = {
       "Reads the user's recent direct chat with an agent, oldest first. It holds only what the user and the agent wrote, without background runs and tool calls.",
     parameters: {
       ...agent,
-      limit: { type: 'number', description: 'How many messages: 1 to 50, by default 20.' },
+      limit: { type: 'number', description: 'How many messages: 1 to 50, by default 20. Few are shown in full.' },
     },
   },
   restart_agent: {
