@@ -104,11 +104,11 @@ async function seesPictures(tarvio: TarvioBridge, model: string | null): Promise
   return support?.supportsVision ?? true
 }
 
-/** Tabs that were closed or have gone elsewhere drop out of the selection. */
+/** Tabs that were closed or have gone elsewhere drop out of the selection, but not because the browser doesn't tell. */
 async function liveTabs(tarvio: TarvioBridge, chosen: SessionState): Promise<BrowserTab[]> {
   const { selectedTabContexts, pruneStaleTabs } = chosen
   const open = selectedTabContexts.length ? await listBrowserTabs(tarvio) : undefined
-  if (!open) return []
+  if (!open) return selectedTabContexts
   pruneStaleTabs(open)
   return selectedTabContexts.filter(({ tabId, url }) => open.some((tab) => tab.tabId === tabId && tab.url === url))
 }

@@ -42,16 +42,19 @@ export async function listBrowserTabs(tarvio: TarvioBridge): Promise<BrowserTab[
   return reply && 'tabs' in reply ? reply.tabs : undefined
 }
 
-/** A tab that shows nothing readable is left out. */
-export async function packBrowserTabs(tarvio: TarvioBridge, tabs: readonly BrowserTab[]): Promise<string[]> {
+/** The user sees each of them above the prompt, so the model hears also of one that can't be read. */
+export function packBrowserTabs(tarvio: TarvioBridge, tabs: readonly BrowserTab[]): Promise<string[]> {
   const distinct = tabs.filter(({ url }, index) => tabs.findIndex((tab) => tab.url === url) === index)
-  const blocks = await Promise.all(
+  return Promise.all(
     distinct.map(async ({ tabId, url, title }) => {
       const [page, screenshot] = await Promise.all([
         answerOf(tarvio.readTab(tabId)),
         answerOf(tarvio.screenshotTab(tabId)),
       ])
-      const { text, truncated } = page && 'text' in page ? page : { text: '', truncated: false }
+      const text =
+        page && 'text' in page
+          ? page.text + (page.truncated ? ' (truncated)' : '')
+          : `[This tab could not be read: ${page?.error ?? 'no answer'}]`
       const path =
         screenshot && 'imageBase64' in screenshot
           ? await answerOf(
@@ -61,13 +64,11 @@ export async function packBrowserTabs(tarvio: TarvioBridge, tabs: readonly Brows
               ),
             )
           : undefined
-      if (!text && !path) return []
       const picture = path ? `[Tab screenshot saved at: ${path}. Use your Read tool to view this image.]` : ''
-      const tab = ` url="${url}" title="${title}">${picture}\n${text}${truncated ? ' (truncated)' : ''}`
+      const tab = ` url="${url}" title="${title}">${picture}\n${text}`
       return `<attached_tab${withoutClosingTag('attached_tab', tab)}\n</attached_tab>`
     }),
   )
-  return blocks.flat()
 }
 
 /** What fits into the model's context, tabs first; what does not is named. */

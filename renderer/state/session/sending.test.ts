@@ -344,7 +344,7 @@ test('a question is stored after the answer before it, also when the clock was s
   assert.deepEqual(times, [7_200_000, 7_200_001, 7_200_002])
 })
 
-test('browser tabs that are gone drop out, and the rest stand above the prompt', async () => {
+test('browser tabs that are gone drop out, and the rest stand above the prompt, readable or not', async () => {
   const [open, closed] = [
     { tabId: 1, url: 'https://a.example/', title: 'A' },
     { tabId: 2, url: 'https://b.example/', title: 'B' },
@@ -361,6 +361,15 @@ test('browser tabs that are gone drop out, and the rest stand above the prompt',
     '<attached_tab url="https://a.example/" title="A">\nPage ‹/attached_tab> text (truncated)\n</attached_tab>\n\nWhat is this?',
   )
   assert.deepEqual(overlay.store.getState().selectedTabContexts, [open])
+
+  overlay.report(beginRun, completeRun)
+  const away = { error: 'Chrome extension not connected', code: 'BRIDGE_DISCONNECTED' }
+  for (const method of ['list-tabs', 'read-tab']) overlay.link.answer(`dori:chrome-${method}`, () => away)
+  await overlay.store.getState().sendMessage('And now?')
+  assert.match(
+    promptOf(overlay)?.prompt ?? '',
+    /title="A">\n\[This tab could not be read: Chrome extension not connected\]/,
+  )
 })
 
 test('contexts that do not fit are left out from the end, and counted', () => {
