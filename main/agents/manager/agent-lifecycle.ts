@@ -199,6 +199,7 @@ export class AgentLifecycle {
     const agent = agents.get(agentId)
     const step = (name: string, run: () => unknown) => this.#try(`[stopAgent] ${name} failed for ${agentId}`, run)
     step('runtime.stop', () => agent?.runtime?.stop())
+    step('giveBackTasks', () => agent?.runtime?.tasks.giveBackTasks())
     const { agentTriggers: triggers, localCliRuns } = services.others()
     step('CLI abort', () => localCliRuns.abort(agentId))
     step('cancelCron', () => triggers.cancelCron(agentId))

@@ -274,7 +274,7 @@ export class AgentManager {
 
   /** The child reports to the agent that made it, and begins to work at once. */
   async spawnChildAgent(parentId: string, request: ChildRequest): Promise<{ id: string; name: string }> {
-    const parent = this.agents.require(parentId).config
+    const { config: parent, runtime } = this.agents.require(parentId)
     const { model, orgId, sectionId, divisionId, name: spawnedByName } = parent
     const place = { orgId, sectionId, divisionId, parentAgentId: parentId, spawnedBy: 'agent' as const, spawnedByName }
     const { id, name, goal, role } = await this.records.createAgent({
@@ -284,9 +284,7 @@ export class AgentManager {
       ...place,
       generation: nextGeneration(parent),
     })
-    this.executeAgent(id, goal || role, { source: 'direct' }).catch((error) =>
-      this.#services.log(`[spawn-child] Failed to start child agent ${id}: ${errorMessage(error)}`),
-    )
+    runtime?.tasks.delegateTaskToAgent({ id, name }, { task: goal || role, source: 'coordinator' })
     return { id, name }
   }
 

@@ -156,7 +156,7 @@ const NO_VERIFICATION = {
 
 /** Reports its status as the real one does. */
 class ScriptedRuntime {
-  readonly tasks = { reportLastAnswer() {}, hasTaskToReport: () => false }
+  readonly tasks = { reportLastAnswer() {}, giveBackTasks() {}, hasTaskToReport: () => false }
   readonly #agent: RuntimeAgent
   readonly #work: Work
   #end = new AbortController()

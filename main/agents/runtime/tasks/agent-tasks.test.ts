@@ -116,13 +116,14 @@ test('whoever waits for a task hears the last answer when no report came, once t
 })
 
 test('whoever waits for an agent that was deleted is told so', () => {
-  const leo = tasksOf(manager)
-  tasksOf(worker)
+  const [leo, mia] = [tasksOf(manager), tasksOf(worker)]
   leo.delegateTaskToAgent(worker, { task: 'Write', source: 'peer' })
   assert.match(
     leo.buildTaskLedgerSection(() => false),
     /assignee: Mia \| source/,
   )
+  mia.giveBackTasks()
+  assert.deepEqual(wakes.slice(1), ['leo: Task update from Mia'])
   rmSync(dirOf(worker.id), { recursive: true })
   assert.match(
     leo.buildTaskLedgerSection(() => false),

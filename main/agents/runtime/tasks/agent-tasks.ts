@@ -23,6 +23,7 @@ const USUAL_TASKS = 50
 const GONE = 'this agent was deleted, and does nothing more for the task'
 const UNFINISHED: DelegatedTaskStatus[] = ['delegated', 'in_progress', 'rejected', 'reopened']
 const UNREPORTED = 'Its run has ended without a report. Judge by its last answer whether this is done.'
+const GIVEN_BACK = 'This agent was stopped.'
 
 type NewDelegation = {
   task: string
@@ -125,12 +126,22 @@ export class AgentTasks {
     const handedOn = this.getTaskLedgerEntries().filter(
       (task) => task.ownerAgentId === id && task.assigneeAgentId !== id && (isAwaited(task) || isUnread(task.id)),
     )
-    for (const { id: taskId, ownerAgentId, ownerAgentName, createdAt } of this.#listAwaited()) {
-      const goesOn = handedOn.some((task) => task.createdAt >= createdAt && this.#getAgentDir(task.assigneeAgentId))
-      if (goesOn || isUnread(taskId) || !this.#getAgentDir(ownerAgentId)) continue
-      const owner = { id: ownerAgentId, name: ownerAgentName }
-      this.sendTaskStatusToAgent(owner, { taskId, status, summary: UNREPORTED, result: answer || 'It said nothing.' })
+    for (const task of this.#listAwaited()) {
+      const goesOn = handedOn.some(
+        ({ createdAt, assigneeAgentId }) => createdAt >= task.createdAt && this.#getAgentDir(assigneeAgentId),
+      )
+      if (!goesOn && !isUnread(task.id)) this.#tellOwner(task, status, UNREPORTED, answer || 'It said nothing.')
     }
+  }
+
+  /** Of an agent that is stopped or deleted: it does nothing more for those who wait. */
+  giveBackTasks(): void {
+    for (const task of this.#listAwaited()) this.#tellOwner(task, 'failed', GIVEN_BACK, 'A part of it may be done.')
+  }
+
+  #tellOwner(task: DelegatedTask, status: TaskNotification['status'], summary: string, result: string) {
+    const { id: taskId, ownerAgentId: id, ownerAgentName: name } = task
+    if (this.#getAgentDir(id)) this.sendTaskStatusToAgent({ id, name }, { taskId, status, summary, result })
   }
 
   #listAwaited(): DelegatedTask[] {
@@ -161,7 +172,7 @@ export class AgentTasks {
 
   #describe(task: DelegatedTask): string {
     const isOwner = task.ownerAgentId === this.#agent.id
-    const isGone = isOwner && UNFINISHED.includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
+    const isGone = isOwner && [...UNFINISHED, 'failed'].includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
     const line = [
       `- [${task.status}] ${task.id}`,
       isOwner

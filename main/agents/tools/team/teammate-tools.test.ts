@@ -2,9 +2,10 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openTestOffice } from '../office-fixture.ts'
 
-test('an agent makes a child for a part of its goal, which begins at once', async (t) => {
+test('an agent makes a child for a part of its goal, which begins at once and whose last answer it gets', async (t) => {
   const office = await openTestOffice(t)
   const ann = await office.hire('Ann', { goal: 'A garden' })
+  office.script('delegated from Ann', ['There is a pond.'])
   office.managerSeats.assignManager('org', 'default-org', ann.id)
   const answer = await office.call(ann, 'spawn_agent', { name: 'Digger', role: 'Refactors' })
   const [, id] = /^Child agent "Digger" \((\S+)\) created\. It will report results back to you\.$/.exec(answer)!
@@ -14,7 +15,11 @@ test('an agent makes a child for a part of its goal, which begins at once', asyn
     parentAgentId: ann.id,
     orgId: ann.orgId,
   })
-  await office.until(() => office.agentManager.getRunLedger(id!).length)
+  const getTask = () => office.agentManager.data.getTaskLedger(ann.id).find(({ status }) => status === 'completed')
+  assert.partialDeepStrictEqual(await office.until(getTask), {
+    assigneeAgentId: id,
+    latestResult: 'There is a pond.',
+  })
   assert.equal(
     await office.call({ id: id! }, 'message_agent', { agentName: 'Ann', message: 'Dug' }),
     'Message sent to Ann.',
