@@ -172,7 +172,8 @@ export class AgentTasks {
 
   #describe(task: DelegatedTask): string {
     const isOwner = task.ownerAgentId === this.#agent.id
-    const isGone = isOwner && [...UNFINISHED, 'failed'].includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
+    const isGone =
+      isOwner && [...UNFINISHED, 'failed'].includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
     const line = [
       `- [${task.status}] ${task.id}`,
       isOwner

@@ -126,7 +126,7 @@ test('a report within a message counts as one, anything else is only read', asyn
   )
   assert.equal(
     await office.call(bob, 'message_agent', { agentName: 'Eve', message: 'Hi' }),
-    'Error: Agent "Eve" not found',
+    'Error: Agent "Eve" not found. You can reach: Lead, Ann.',
   )
 })
 

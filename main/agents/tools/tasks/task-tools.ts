@@ -16,12 +16,20 @@ import { needingText } from '../needing-text.ts'
 const SHOWN_OF_TASK = 100
 
 type Dependencies = {
-  agentManager: Pick<AgentManager, 'agents'> & { team: Pick<TeamDirectory, 'findScopedAgentByName' | 'findManagerOf'> }
+  agentManager: Pick<AgentManager, 'agents'> & {
+    team: Pick<TeamDirectory, 'findScopedAgentByName' | 'findManagerOf' | 'listScopedAgentsFor'>
+  }
 }
 
 export function createTaskTools({ agentManager: { agents, team } }: Dependencies) {
   const findColleague = (params: Record<string, unknown>, { parts }: ToolSetting) =>
     team.findScopedAgentByName(parts.agent.config.id, textOf(params['agentName']))
+
+  /** Names change, and models guess them. */
+  const refuseName = ({ agentName }: Record<string, unknown>, { parts }: ToolSetting) => {
+    const names = team.listScopedAgentsFor(parts.agent.config.id).map(({ name }) => name)
+    return toolErrorResult(`Agent "${agentName}" not found. You can reach: ${names.join(', ') || 'nobody'}.`)
+  }
 
   /** Nobody wakes who rests, and the sender would wait for an answer without end. */
   const noteRest = ({ id, name }: TaskParty): string => {
@@ -43,14 +51,14 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
 
     execute_agent: needingText('task', (params, setting) => {
       const worker = findColleague(params, setting)
-      if (!worker) return toolErrorResult(`Agent "${params['agentName']}" not found in your group`)
+      if (!worker) return refuseName(params, setting)
       const { taskId } = delegate(params, worker, 'coordinator', setting)
       return `Delegated task ${taskId} to ${params['agentName']}.${noteRest(worker)}`
     }),
 
     delegate_task: needingText('task', (params, setting) => {
       const worker = findColleague(params, setting)
-      if (!worker) return refuseName(params)
+      if (!worker) return refuseName(params, setting)
       const { taskId } = delegate(params, worker, 'peer', setting)
       const task = cutText(textOf(params['task']), SHOWN_OF_TASK)
       return `Task ${taskId} delegated to ${params['agentName']}: ${task}${noteRest(worker)}`
@@ -67,7 +75,7 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
 
     report_task_status: needingText('taskId', (params, setting) => {
       const recipient = findColleague(params, setting)
-      if (!recipient) return refuseName(params)
+      if (!recipient) return refuseName(params, setting)
       const { taskId, status, summary, result, evidence } = params
       const mistake = setting.parts.tasks.describeWrongReport(textOf(taskId), recipient)
       if (mistake) return toolErrorResult(mistake)
@@ -84,7 +92,7 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
     message_agent: needingText('message', (params, setting) => {
       const { agentName, message } = params
       const recipient = findColleague(params, setting)
-      if (!recipient) return refuseName(params)
+      if (!recipient) return refuseName(params, setting)
       const { config } = setting.parts.agent
       const router = setting.parts.tasks.getTaskRouter()
       const { notification } = router.sendDirectMessage(config, recipient, textOf(message))
@@ -133,10 +141,6 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
       return `Broadcast sent to ${reached.length} agents.`
     }),
   } satisfies AgentToolExecutors
-}
-
-function refuseName({ agentName }: Record<string, unknown>) {
-  return toolErrorResult(`Agent "${agentName}" not found`)
 }
 
 function delegate(params: Record<string, unknown>, worker: TaskParty, source: TaskSource, { parts }: ToolSetting) {
