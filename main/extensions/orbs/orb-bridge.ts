@@ -263,7 +263,8 @@ function textFrom(value: unknown, message: string): string {
 
 /** One after the other, by the names that they have in the SQL, or a single one without its list. */
 function toColumnValues(params: unknown): unknown[] {
-  if (Array.isArray(params)) return params.map((value, index) => toColumnValue(value, index + 1))
+  // What is undefined in the page has left a hole, over which "map" would step.
+  if (Array.isArray(params)) return Array.from(params, (value, index) => toColumnValue(value, index + 1))
   if (!isRecord(params) || isBytes(params)) return params === undefined || params === null ? [] : [params]
   return [Object.fromEntries(Object.entries(params).map(([name, value]) => [name, toColumnValue(value, name)]))]
 }

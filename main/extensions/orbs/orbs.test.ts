@@ -119,7 +119,8 @@ test('the database of an orb reaches no other file, and a query without an end h
   assert.partialDeepStrictEqual(await call('good', 'db.query', { sql: 'SELECT ? AS picture', params: [picture] }), [
     { picture },
   ])
-  const insert = { sql: 'INSERT INTO roses VALUES (?, ?)', params: ['Ada', null] }
+  const insert = { sql: 'INSERT INTO roses VALUES (?, ?)', params: ['Ada'] }
+  insert.params.length = 2 // as a value comes that is undefined in the page
   assert.deepEqual(await call('good', 'db.run', insert), { changes: 1, lastInsertRowid: 1 })
   const named = { sql: 'INSERT INTO roses VALUES (:name, $cut)', params: { name: 'Bea', $cut: 2, unused: 3 } }
   await call('good', 'db.run', named)
