@@ -54,6 +54,7 @@ test('a page is read as the text that a visitor sees', async (t) => {
   assert.deepEqual(start, { url, content: `${'a'.repeat(5_999)}\n[truncated]`, length: 10_001 })
   assert.equal(takeWhole({ note }), long)
   assert.deepEqual(await read(json({}, 404)), { error: 'HTTP 404 Not Found' })
+  assert.match(String((await read(json({}, 403)))['hint']), /control_browser/)
   const endless: Answer = (_call, response) => {
     const writing = setInterval(() => response.write('a'.repeat(100_000)))
     response.on('close', () => clearInterval(writing))

@@ -13,7 +13,7 @@ const MAX_TEXT_LENGTH = 6_000
 const MAX_BYTES = 5_000_000
 /** A page whose scripts make its text has a title, and perhaps a sentence on them. */
 const MIN_TEXT_LENGTH = 200
-const IN_BROWSER = 'The rest of this page may be shown only in a browser. Read it there with control_browser.'
+const IN_BROWSER = 'This page may show its text only in a browser. Read it there with control_browser.'
 const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\.(ms|openxml|oasis))/i
 /** Some sites answer only browsers. */
 const USER_AGENT =
@@ -49,7 +49,8 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
   const response = await fetchIt(url, { headers: { 'User-Agent': USER_AGENT }, signal })
   if (!response.ok) {
     await response.body?.cancel()
-    return { error: `HTTP ${response.status} ${response.statusText}` }
+    const { status, statusText } = response
+    return { error: `HTTP ${status} ${statusText}`, ...([401, 403, 429].includes(status) && { hint: IN_BROWSER }) }
   }
   const type = response.headers.get('content-type') ?? ''
   if (NO_PAGE.test(type)) {
