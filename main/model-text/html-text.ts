@@ -28,7 +28,7 @@ export function mailToText(html: string): string {
 
 /** Its paragraphs stand on lines of their own. */
 export function htmlToText(html: string): string {
-  const visible = ['style', 'script'].reduce((rest, name) => withoutElement(rest, name, ' '), html)
+  const visible = withoutUnseen(html, ' ')
   const tagged = upToLastTag(visible)
   const text = tagged.replace(/<[^>]+>/g, (tag) => (/^<(br\s*\/?|\/p)>$/i.test(tag) ? '\n' : ' '))
   const named = Object.entries(ENTITIES).reduce(
@@ -52,10 +52,23 @@ export function decodeNumbered(text: string): string {
   return text.replace(/&#(x[\da-f]{1,5}|\d{1,6});/gi, fromCode).toWellFormed()
 }
 
-/** An element that is never closed stays. */
+/** Without styles, scripts and comments, in which old prices and whole texts for other programs stand. */
+export function withoutUnseen(html: string, replacement = ''): string {
+  const visible = ['style', 'script'].reduce((rest, name) => withoutElement(rest, name, replacement), html)
+  return withoutBlocks(visible, /<!--(?!-?>)/g, /-->/g, replacement)
+}
+
 export function withoutElement(html: string, name: string, replacement = ''): string {
-  const opening = new RegExp(`<${name}(?=[\\s/>])[^>]*>`, 'gi')
-  const closing = new RegExp(`</${name}\\s*>`, 'gi')
+  return withoutBlocks(
+    html,
+    new RegExp(`<${name}(?=[\\s/>])[^>]*>`, 'gi'),
+    new RegExp(`</${name}\\s*>`, 'gi'),
+    replacement,
+  )
+}
+
+/** What is never closed stays. */
+function withoutBlocks(html: string, opening: RegExp, closing: RegExp, replacement: string): string {
   const kept: string[] = []
   let from = 0
   for (const { start, end } of findBlocks(upToLastTag(html), opening, () => closing)) {

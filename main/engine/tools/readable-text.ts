@@ -1,11 +1,13 @@
-import { decodeNumbered, upToLastTag, withoutElement } from '../../model-text/html-text.ts'
+import { decodeNumbered, upToLastTag, withoutElement, withoutUnseen } from '../../model-text/html-text.ts'
 
-const UNREAD_ELEMENTS = ['script', 'style', 'nav', 'footer']
+const UNREAD_ELEMENTS = ['nav', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
 
 /** What a reader of the page would see, each piece of text on a line of its own. */
 export function readableText(html: string): string {
-  const visible = withoutPageHeader(UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), html))
+  const visible = withoutPageHeader(
+    UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), withoutUnseen(html)),
+  )
   const tagged = upToLastTag(visible)
   const text = tagged.replace(/<[^>]+>/g, '\n') + visible.slice(tagged.length)
   return decodeEntities(text)
