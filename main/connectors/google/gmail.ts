@@ -13,8 +13,6 @@ import {
 } from './tool-arguments.ts'
 
 const MESSAGES = 'https://gmail.googleapis.com/gmail/v1/users/me/messages'
-const MORE_MESSAGES =
-  'These are only the newest of all that match, and resultSizeEstimate is a rough guess. For the others, narrow the query, for example with before:, or raise maxResults.'
 const MAX_BODY_LENGTH = 4_000
 const MAX_SNIPPET_LENGTH = 500
 
@@ -29,11 +27,22 @@ export async function searchGmail(request: ServiceRequest, args: ToolArguments) 
   const messages = await Promise.all(
     found.map(async ({ id, threadId }) => {
       const message = recordOf(await request(`${MESSAGES}/${encodeURIComponent(textOf(id))}?format=full`))
-      return describeMessage({ id, threadId, ...message }, withBody)
+      return { id, threadId, ...message }
     }),
   )
-  const more = Boolean(list.nextPageToken) && { message: MORE_MESSAGES }
-  return { query, resultSizeEstimate: list.resultSizeEstimate, ...more, messages }
+  const more = Boolean(list.nextPageToken) && { message: describeOthers(recordOf(messages.at(-1))) }
+  return {
+    query,
+    resultSizeEstimate: list.resultSizeEstimate,
+    ...more,
+    messages: messages.map((message) => describeMessage(message, withBody)),
+  }
+}
+
+/** With a day after "before:", all that came earlier on the same one would be left out. */
+function describeOthers({ internalDate }: Record<string, unknown>): string {
+  const next = Math.floor(Number(internalDate) / 1_000) + 1
+  return `These are only the newest of all that match, and resultSizeEstimate is a rough guess. For the next ones, add before:${next} to the query.`
 }
 
 export async function sendGmail(request: ServiceRequest, args: ToolArguments) {

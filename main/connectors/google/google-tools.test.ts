@@ -97,6 +97,15 @@ for (const { rule, payload, body } of bodies) {
   })
 }
 
+test('a model learns how to go on in a long list of mails', async () => {
+  const { request } = google({
+    messages: { messages: [{ id: 'm1' }, { id: 'm2' }], nextPageToken: 'p2' },
+    m1: { internalDate: '1798977700000' },
+    m2: { internalDate: '1798977600500' },
+  })
+  assert.match((await searchGmail(request, {})).message!, /add before:1798977601 to the query/)
+})
+
 test('an answer of another shape finds no messages', async () => {
   const nothing = { query: 'x', messages: [], message: 'No matching Gmail messages found.' }
   for (const messages of [null, 'text', { messages: 5 }]) {
