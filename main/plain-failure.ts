@@ -11,6 +11,7 @@ const PLAIN_TEXTS: [RegExp, string][] = [
   [/(?:\b\w+ \/[^:\n]+: )?\bno space left on device\b/g, FULL], // as Ollama and other programs in Go say it
   [/\S*\btar: [^\n]*(?:Wrote only|[Nn]o space left)[\s\S]*/g, FULL],
   [/\bcurl: \((?:5|6|7|28|35|52|56)\) [^\n]*/g, NO_CONNECTION],
+  [/\bfatal: unable to access '[^\n]*': (?:Could not resolve|Failed to connect)[^\n]*/g, NO_CONNECTION], // by git
   [/\bfetch failed: (?=\S)|\bcurl: \(\d+\) /g, ''],
   [/\bThe requested URL returned error: (\d+)/g, 'The download failed (HTTP $1). Try again later.'],
   [/\bfetch failed\b/g, NO_CONNECTION],

@@ -51,6 +51,7 @@ test('a page is told in plain words what a disk or the network has failed at', a
     ['fetch failed: self-signed certificate', 'self-signed certificate'],
     ['Download failed: curl: (6) Could not resolve host: a.com', 'Download failed: No connection'],
     ['write /home/ada/.ollama/blobs/x: no space left on device', 'The disk is full'],
+    ["fatal: unable to access 'https://a.com/b/': Could not resolve host: a.com", 'No connection'],
     ['curl: (22) The requested URL returned error: 500', 'The download failed (HTTP 500). Try again later.'],
     ['npm error code ENOTFOUND\nnpm error syscall getaddrinfo\nnpm error errno ENOTFOUND', 'No connection'],
     ['Agent names are unique', 'Agent names are unique'],
