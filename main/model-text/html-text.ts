@@ -55,24 +55,24 @@ export function decodeNumbered(text: string): string {
 /** Without styles, scripts and comments, in which old prices and whole texts for other programs stand. */
 export function withoutUnseen(html: string, replacement = ''): string {
   const visible = ['style', 'script'].reduce((rest, name) => withoutElement(rest, name, replacement), html)
-  return withoutBlocks(visible, /<!--(?!-?>)/g, /-->/g, replacement)
+  return replaceBlocks(visible, /<!--(?!-?>)/g, /-->/g, () => replacement)
 }
 
 export function withoutElement(html: string, name: string, replacement = ''): string {
-  return withoutBlocks(
-    html,
-    new RegExp(`<${name}(?=[\\s/>])[^>]*>`, 'gi'),
-    new RegExp(`</${name}\\s*>`, 'gi'),
-    replacement,
-  )
+  return replaceElement(html, name, () => replacement)
+}
+
+export function replaceElement(html: string, name: string, replace: (body: string) => string): string {
+  const opening = new RegExp(`<${name}(?=[\\s/>])[^>]*>`, 'gi')
+  return replaceBlocks(html, opening, new RegExp(`</${name}\\s*>`, 'gi'), replace)
 }
 
 /** What is never closed stays. */
-function withoutBlocks(html: string, opening: RegExp, closing: RegExp, replacement: string): string {
+function replaceBlocks(html: string, opening: RegExp, closing: RegExp, replace: (body: string) => string): string {
   const kept: string[] = []
   let from = 0
-  for (const { start, end } of findBlocks(upToLastTag(html), opening, () => closing)) {
-    kept.push(html.slice(from, start), replacement)
+  for (const { start, end, body } of findBlocks(upToLastTag(html), opening, () => closing)) {
+    kept.push(html.slice(from, start), replace(body))
     from = end
   }
   return kept.join('') + html.slice(from)

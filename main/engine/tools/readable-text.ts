@@ -1,13 +1,20 @@
-import { decodeNumbered, upToLastTag, withoutElement, withoutUnseen } from '../../model-text/html-text.ts'
+import {
+  decodeNumbered,
+  replaceElement,
+  upToLastTag,
+  withoutElement,
+  withoutUnseen,
+} from '../../model-text/html-text.ts'
 
 const UNREAD_ELEMENTS = ['nav', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
+/** Stands for a blank where others are trimmed. */
+const INDENT = '\ue000'
 
 /** What a reader of the page would see, each piece of text on a line of its own. */
 export function readableText(html: string): string {
-  const visible = withoutPageHeader(
-    UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), withoutUnseen(html)),
-  )
+  const read = UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), withoutUnseen(html))
+  const visible = replaceElement(withoutPageHeader(read), 'pre', plainCode)
   const tagged = upToLastTag(visible)
   const text = tagged.replace(/<[^>]+>/g, '\n') + visible.slice(tagged.length)
   return decodeEntities(text)
@@ -15,6 +22,13 @@ export function readableText(html: string): string {
     .map((line) => line.trim())
     .filter(Boolean)
     .join('\n')
+    .replaceAll(INDENT, ' ')
+}
+
+/** Its colours cut each line of code into words, and without its indentation YAML or Python means something else. */
+function plainCode(html: string): string {
+  const lines = html.replace(/<(?:br|\/div|\/li|\/p|\/tr)\b[^<>]*>/gi, '\n').replace(/<[^<>]+>/g, '')
+  return `\n${lines.replace(/^[ \t]+/gm, ({ length }) => INDENT.repeat(length))}\n`
 }
 
 /** That of an article tells its title, its author and its date. */

@@ -17,6 +17,7 @@ const pages: [html: string, text: string][] = [
   ],
   ['<header>Menu</header><article><header><h1>News</h1>By Ada</header>Text</article>', 'News\nBy Ada\nText'],
   ['<script>"<!--"</script><!-- <p>$19</p> --><!--[if !mso]><!-->$29<!--<![endif]-->', '$29'],
+  ['Write<pre><b>if</b> a &lt; <i>b</i>:\n  <b>print</b>(a)<br>end</pre>Run', 'Write\nif a < b:\n  print(a)\nend\nRun'],
   ['&amp;lt;&nbsp;&quot;&#65;&apos;', `< "A'`],
   ['K&#246;ln isn&#x2019;t far: &#8364;&#160;50', 'Köln isn’t far: €\u00a050'],
   ['<script>never closed', 'never closed'],
