@@ -32,5 +32,16 @@ test('letters are typed, and shortcuts only pressed', () => {
   const all = { shiftKey: true, ctrlKey: true, metaKey: true, altKey: true }
   const [event] = keyEvents('keyUp', { ...all, key: 'F5' })
   assert.deepEqual(event, { type: 'keyUp', keyCode: 'F5', modifiers: ['shift', 'control', 'meta', 'alt'] })
-  assert.deepEqual(['example.com:80', 'http://a', ' '].map(toAddress), ['https://example.com:80', 'http://a', null])
+})
+
+test('what is typed as an address is opened, and words are searched for', () => {
+  const cases: [typed: string, opened: string | null][] = [
+    ['example.com:80', 'https://example.com:80'],
+    ['localhost/a b', 'https://localhost/a b'],
+    ['http://a', 'http://a'],
+    [' ', null],
+    ['roses', 'https://www.google.com/search?q=roses'],
+    ['What is 2.5 & 3?', 'https://www.google.com/search?q=What%20is%202.5%20%26%203%3F'],
+  ]
+  for (const [typed, opened] of cases) assert.equal(toAddress(typed), opened)
 })

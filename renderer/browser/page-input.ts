@@ -54,9 +54,11 @@ export function keyEvents(type: 'keyDown' | 'keyUp', keys: Keys, isMac = IS_MAC)
     : [event]
 }
 
-/** An address without its scheme gets one; null for nothing. */
+/** An address without its scheme gets one, words are searched for, and null stands for nothing. */
 export function toAddress(text: string): string | null {
-  const address = text.trim()
-  if (!address) return null
-  return /^https?:\/\//.test(address) ? address : `https://${address}`
+  const typed = text.trim()
+  if (!typed || /^https?:\/\//.test(typed)) return typed || null
+  const address = `https://${typed}`
+  const isHost = /[.:]|^localhost$/.test(URL.parse(address)?.host ?? '')
+  return isHost ? address : `https://www.google.com/search?q=${encodeURIComponent(typed)}`
 }
