@@ -83,8 +83,7 @@ const toolNames = () => service.getConnectedToolSpecs().map(({ name }) => name)
 test('the tools follow the services that are connected in either way and work', () => {
   assert.deepEqual(toolNames(), [])
   connected = ['gmail']
-  apps = ['google_drive']
-  assert.deepEqual(toolNames(), ['tarvio_gmail_search', 'tarvio_gmail_send', 'tarvio_drive_list_files'])
+  assert.deepEqual(toolNames(), ['tarvio_gmail_search', 'tarvio_gmail_send'])
   broken = { gmail: 'stale', drive: 'healthy' }
   connected = ['gmail', 'github']
   apps = ['google_drive', 'trello']
@@ -93,7 +92,7 @@ test('the tools follow the services that are connected in either way and work', 
     specs.map(({ name }) => name),
     ['tarvio_drive_list_files', 'tarvio_connector_request'],
   )
-  assert.match(specs[1]!.description, /Currently connected apps: github, trello\. /)
+  assert.match(specs[1]!.description, /Currently connected apps: github, google_drive, trello\. /)
 
   const text = { type: 'string' }
   const inputSchema = { properties: { text, $top: text }, required: ['text', '$top', 'none'] }

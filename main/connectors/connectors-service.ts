@@ -23,7 +23,7 @@ import { listDriveFiles } from './google/drive.ts'
 import { searchGmail, sendGmail } from './google/gmail.ts'
 import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-specs.ts'
 import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
-import { CONNECTORS_WITH_TOOLS, pipedreamSlugOf } from './pipedream-slugs.ts'
+import { CONNECTORS_WITH_TOOLS, healthKeyOf, pipedreamSlugOf } from './pipedream-slugs.ts'
 import { WENT_WELL, withEncodedText, withReadableAnswer } from './readable-answers.ts'
 import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
 import { fetchWithToken } from './token-fetch.ts'
@@ -68,7 +68,9 @@ export class ConnectorsService {
     const ofGoogle = CONNECTORS_WITH_TOOLS.filter(
       (id) => namesOf(id).some((name) => connected.includes(name)) && !isBroken(healthDaemon.getHealth(id).state),
     ).flatMap((id) => GOOGLE_TOOL_SPECS[id])
-    const others = connected.filter((name) => !CONNECTORS_WITH_TOOLS.flatMap(namesOf).includes(name))
+    // The tool for Drive only lists the newest files. Others are found, and all are read, with requests.
+    const served = CONNECTORS_WITH_TOOLS.filter((id) => id !== 'drive').flatMap(namesOf)
+    const others = connected.filter((name) => !served.includes(name))
     return [...ofGoogle, ...(others.length > 0 ? [connectorRequestSpec(others.join(', '))] : [])]
   }
 
@@ -115,7 +117,7 @@ export class ConnectorsService {
     const isOwn = this.#dependencies.connectorManager
       .listPublicStates()
       .some((state) => state.connected && state.id === id)
-    return isOwn ? id : `pd:${id}`
+    return isOwn ? id : healthKeyOf(id)
   }
 
   listDriveFiles(args: ToolArguments) {
