@@ -2,6 +2,7 @@ const FILES = [
   'manifest.json',
   'background.js',
   'commands.js',
+  'icon.png',
   'in-page.js',
   'pages.js',
   'site-rules.js',
