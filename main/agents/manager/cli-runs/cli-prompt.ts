@@ -21,6 +21,7 @@ import type { TeamMember } from '../../runtime/run/runtime-hooks.ts'
 import type { AgentSkillStore } from '../../runtime/skills/agent-skill-store.ts'
 import { buildAgentSkillsManifest } from '../../runtime/skills/skill-prompts.ts'
 import { listInboxForRun } from '../../runtime/tasks/inbox.ts'
+import { REPORTING_RULE } from '../../runtime/tasks/task-messages.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import type { TeamDirectory } from '../messaging/team-directory.ts'
 import type { OrgChart } from '../organisation.ts'
@@ -145,8 +146,7 @@ function listMembers(members: TeamMember[]): string {
 }
 
 /** The tasks in the inbox name the tools of agents that need no coding CLI. */
-const REPORTING =
-  'You have neither report_task_status nor message_agent, and need no envelope: whoever has given you a task gets your last answer as your report.'
+const REPORTING = `You have neither report_task_status nor message_agent, and need no envelope. ${REPORTING_RULE}`
 
 /** Nor are those that its position names. */
 const SUBMITTING = 'You have no submit_for_review: tarvio_publish_delivery takes your work to your reviewer.'

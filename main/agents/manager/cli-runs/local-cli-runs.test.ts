@@ -99,7 +99,7 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
     '## Wiki Memory Rules',
     '## Inbox (1 unread)',
     'Plant a tree',
-    'gets your last answer as your report',
+    'You have neither report_task_status',
     '## Your org contacts',
     'Water the garden',
   ]

@@ -19,6 +19,8 @@ const SHOWN_OF_TASK = 140
 /** Ids and summaries come from others, and too long a prompt would end each run. */
 const MAX_LINE_LENGTH = 3_000
 const USUAL_TASKS = 50
+/** Also who waits for the next day's budget, for workers that do so too. What lies there longer was forgotten. */
+const MAX_WAIT_MS = 3 * 24 * 60 * 60_000
 /** Who waits for somebody that was deleted would wait for ever. */
 const GONE = 'this agent was deleted, and does nothing more for the task'
 const UNFINISHED: DelegatedTaskStatus[] = ['delegated', 'in_progress', 'rejected', 'reopened']
@@ -48,12 +50,14 @@ export class AgentTasks {
   readonly #agentDir: string
   readonly #getAgentDir: Dependencies['getAgentDir']
   readonly #coordinator: TaskCoordinator
+  readonly #now: () => number
   readonly #latest: FileMemo<DelegatedTask[]>
 
   constructor({ agent, ...dependencies }: Dependencies) {
     this.#agent = agent
     this.#agentDir = dependencies.agentDir
     this.#getAgentDir = dependencies.getAgentDir
+    this.#now = dependencies.now
     this.#coordinator = new TaskCoordinator(dependencies)
     this.#latest = new FileMemo(locateTaskLedger(dependencies.agentDir), () =>
       this.#coordinator.getLedger().list(USUAL_TASKS),
@@ -108,8 +112,8 @@ export class AgentTasks {
   describeWrongReport(taskId: string, recipient: TaskParty): string | null {
     const awaited = this.#listAwaited()
     const task = this.#coordinator.getLedger().get(taskId)
-    const isExpected = task?.ownerAgentId === recipient.id || !this.#getAgentDir(task?.ownerAgentId ?? '')
-    if (awaited.length === 0 || (task && this.#isFromOthers(task) && isExpected)) return null
+    const isOwner = task?.ownerAgentId === recipient.id || !this.#getAgentDir(task?.ownerAgentId ?? '')
+    if (awaited.length === 0 || (task && this.#isFromOthers(task) && isOwner)) return null
     const tasks = awaited.map(({ id, ownerAgentName }) => `${id} to ${ownerAgentName}`).join(', ')
     return `${recipient.name} has not given you a task "${taskId}". You can report on ${tasks}.`
   }
@@ -141,11 +145,17 @@ export class AgentTasks {
 
   #tellOwner(task: DelegatedTask, status: TaskNotification['status'], summary: string, result: string) {
     const { id: taskId, ownerAgentId: id, ownerAgentName: name } = task
-    if (this.#getAgentDir(id)) this.sendTaskStatusToAgent({ id, name }, { taskId, status, summary, result })
+    this.sendTaskStatusToAgent({ id, name }, { taskId, status, summary, result })
   }
 
   #listAwaited(): DelegatedTask[] {
-    return this.getTaskLedgerEntries().filter((task) => this.#isFromOthers(task) && isAwaited(task))
+    return this.getTaskLedgerEntries().filter((task) => this.#isExpected(task))
+  }
+
+  /** Another agent waits for its result. */
+  #isExpected(task: DelegatedTask): boolean {
+    const isRecent = this.#now() - task.updatedAt < MAX_WAIT_MS
+    return isRecent && this.#isFromOthers(task) && isAwaited(task) && this.#getAgentDir(task.ownerAgentId) !== undefined
   }
 
   #isFromOthers({ ownerAgentId, assigneeAgentId }: DelegatedTask): boolean {
@@ -184,7 +194,7 @@ export class AgentTasks {
         ? `escalation: ${(task.escalationType ?? 'info').toUpperCase()}`
         : `source: ${task.source}`,
       ...(task.scratchpadPath ? [`scratchpad: ${task.scratchpadPath}`] : []),
-      ...(this.#isFromOthers(task) && isAwaited(task) ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
+      ...(this.#isExpected(task) ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
       ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
     ].join(' | ')
     return cutText(withoutLineBreaks(line), MAX_LINE_LENGTH)

@@ -86,7 +86,7 @@ test('who hands out a task gets the last answer of a worker that reports nothing
   }
   const handIn = /When you have a result for the user, call `publish_delivery`/
   assert.match(await until(() => instructionsOf('Task update from Ann')), handIn)
-  assert.doesNotMatch(instructionsOf('Task delegated from Lead'), handIn)
+  assert.match(instructionsOf('Task delegated from Lead'), /neither submit nor publish your part/)
 })
 
 test('who hands work to a colleague that rests is told so', async (t) => {

@@ -28,6 +28,7 @@ import { buildAgentSopsManifest, buildSopPromptSection } from '../../sops/sop-pr
 import type { AgentTasks } from '../../tasks/agent-tasks.ts'
 import { buildCoordinatorSystemPrompt } from '../../tasks/coordinator-prompt.ts'
 import { listInboxForRun } from '../../tasks/inbox.ts'
+import { REPORTING_RULE } from '../../tasks/task-messages.ts'
 import { formatRecentRuns } from '../../transcripts/recent-runs.ts'
 import type { AgentRun } from '../agent-run.ts'
 import type { RuntimeAgent } from '../agent-runtime.ts'
@@ -235,8 +236,9 @@ ${knowledge}`
       return buildDeliveryThreadSection(replyToDelivery, deliveryTexts.formatThread(replyToDelivery.threadId))
     }
     const { source, requestedBy } = context
-    const endsWork = source === 'agent_message' && requestedBy !== 'user' && !tasks.hasTaskToReport()
-    const delivers = TRIGGERS.includes(source) || (endsWork && toolNames.includes('publish_delivery'))
+    const isOfColleague = source === 'agent_message' && requestedBy !== 'user'
+    if (isOfColleague && tasks.hasTaskToReport()) return `\n\n${REPORTING_RULE}`
+    const delivers = TRIGGERS.includes(source) || (isOfColleague && toolNames.includes('publish_delivery'))
     return delivers ? `\n\n${deliveryTexts.buildDeliveryOutputStyle(source)}` : ''
   }
 
