@@ -5,7 +5,7 @@ import { useComposer, useVoiceInput } from '../../stores.ts'
 export function ComposerNotes() {
   const channelSendError = useComposer((state) => state.channelSendError)
   const fileProblem = useComposer((state) => state.fileProblem)
-  const { voiceError, unreadTake, readAgain } = useVoiceInput()
+  const { voiceError, unreadTakes, readAgain } = useVoiceInput()
   const readAndBack = () => {
     void readAgain()
     useComposer.getState().focusField() // the pressed button leaves
@@ -15,7 +15,7 @@ export function ComposerNotes() {
     .map((problem) => (
       <Still key={problem} className="composer-note" role="status">
         {problem}{' '}
-        {unreadTake && problem === voiceError && (
+        {unreadTakes.length > 0 && problem === voiceError && (
           <Button kind="text" size="small" onClick={readAndBack}>
             Try again
           </Button>

@@ -16,7 +16,7 @@ function openMicrophone({ refusal = '', take = words as Blob | Error, answer = (
       started++
       if (refusal) throw new DOMException('', refusal)
       const { promise: recording, resolve, reject } = Promise.withResolvers<Blob>()
-      return { recording, stop: () => (take instanceof Error ? reject(take) : resolve(take)) }
+      return { recording, stop: () => (take instanceof Error ? reject(take) : resolve(take.slice())) }
     },
     toWavBase64: async (recording) => recording.text(),
     transcribeAudio: async () => answer(),
@@ -63,20 +63,22 @@ for (const [outcome, microphone, error] of outcomes) {
   })
 }
 
-test('a take that could not be read is kept until it can be, also beside a cancelled one', async () => {
-  const answers: Transcription[] = [missing, missing, hello]
+test('takes that could not be read are kept until they can be, also beside later ones', async () => {
+  const first: Transcription = { error: null, transcript: 'First' }
+  const answers: Transcription[] = [missing, missing, hello, missing, first, hello]
   const { voice, heard, until } = openMicrophone({ answer: () => answers.shift()! })
   const { startRecording, stopRecording, cancelRecording, readAgain } = voice.getState()
-  for (const end of [stopRecording, cancelRecording]) {
+  for (const end of [stopRecording, cancelRecording, stopRecording, stopRecording]) {
     await startRecording()
     end()
     await until('idle')
   }
+  assert.deepEqual([heard, voice.getState().voiceError], [['Hello'], 'Whisper not found.'])
   await readAgain()
   assert.equal(voice.getState().voiceError, 'Whisper not found.')
   await readAgain()
   await readAgain()
-  assert.deepEqual([heard, voice.getState().voiceError], [['Hello'], null])
+  assert.deepEqual([heard, voice.getState().voiceError], [['Hello', 'First', 'Hello'], null])
 })
 
 test('a cancelled take is thrown away, and the next one is not', async () => {

@@ -10,8 +10,8 @@ type VoiceInput = {
   voiceState: VoiceState
   /** Why the last take came to nothing. */
   voiceError: string | null
-  /** The last take, while it could not be turned into text: nobody says all that a second time. */
-  unreadTake: Blob | null
+  /** Those that could not be turned into text: nobody says all that a second time. */
+  unreadTakes: readonly Blob[]
   /** Once more, as after the recogniser was installed. */
   readAgain(): Promise<void>
   startRecording(): Promise<void>
@@ -37,13 +37,15 @@ export function createVoiceInput({ recordVoice, toWavBase64, transcribeAudio, he
     const end = (voiceError: string | null = null) => set({ voiceState: 'idle', voiceError })
 
     async function transcribe(recording: Blob) {
-      set({ voiceState: 'transcribing', voiceError: null, unreadTake: null })
-      const fail = (voiceError: string) => set({ voiceState: 'idle', voiceError, unreadTake: recording })
+      const others = get().unreadTakes.filter((take) => take !== recording)
+      const othersError = others.length > 0 ? get().voiceError : null
+      set({ voiceState: 'transcribing', voiceError: null, unreadTakes: others })
+      const fail = (voiceError: string) => set({ voiceState: 'idle', voiceError, unreadTakes: [...others, recording] })
       try {
         const { error, transcript } = await transcribeAudio(await toWavBase64(recording))
         if (error !== null) return fail(error)
         if (transcript) heard(transcript)
-        end(transcript ? null : 'No words were heard.')
+        end(othersError ?? (transcript ? null : 'No words were heard.'))
       } catch (error) {
         fail(`Voice failed: ${errorMessage(error)}`)
       }
@@ -52,17 +54,18 @@ export function createVoiceInput({ recordVoice, toWavBase64, transcribeAudio, he
     return {
       voiceState: 'idle',
       voiceError: null,
-      unreadTake: null,
+      unreadTakes: [],
       async readAgain() {
-        const { voiceState, unreadTake } = get()
-        if (voiceState === 'idle' && unreadTake) await transcribe(unreadTake)
+        const { voiceState, unreadTakes } = get()
+        if (voiceState !== 'idle') return
+        for (const take of unreadTakes) await transcribe(take)
       },
       async startRecording() {
         // The user may press again before the system has asked about the microphone.
         if (isStarting || get().voiceState !== 'idle') return
         isStarting = true
         isCancelled = false
-        if (!get().unreadTake) set({ voiceError: null })
+        if (get().unreadTakes.length === 0) set({ voiceError: null })
         try {
           take = await recordVoice()
         } catch (error) {
