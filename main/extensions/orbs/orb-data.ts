@@ -9,7 +9,7 @@ import { type OrbDataReply, readLine, writeLine } from './orb-data-lines.ts'
 import type { OrbDataMethod } from './orb-data-process.ts'
 
 type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void }
-type DataProcess = { child: ChildProcess; waiting: Map<number, Waiting> }
+type DataProcess = { child: ChildProcess; waiting: Map<number, Waiting>; end: NodeJS.Timeout }
 type Dependencies = {
   scriptCommand: (script: string, args: string[], flags: string[]) => Launch
   getOrbDir: (orbId: string) => string
@@ -18,6 +18,8 @@ type Dependencies = {
 const SCRIPT = fileURLToPath(new URL('./orb-data-process.ts', import.meta.url))
 /** The orb itself has given up by then. */
 const ANSWER_TIMEOUT_MS = 30_000
+/** Without a call. Each process holds 25 MB, and the app runs for weeks. */
+const IDLE_MS = 1_800_000
 
 export class OrbData {
   readonly #dependencies: Dependencies
@@ -29,7 +31,8 @@ export class OrbData {
   }
 
   call(orbId: string, method: OrbDataMethod, ...args: unknown[]): Promise<unknown> {
-    const { child, waiting } = this.#processes.get(orbId) ?? this.#start(orbId)
+    const { child, waiting, end } = this.#processes.get(orbId) ?? this.#start(orbId)
+    end.refresh()
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       const timeout = setTimeout(() => this.close(orbId, 'The database did not answer in time'), ANSWER_TIMEOUT_MS)
@@ -50,6 +53,7 @@ export class OrbData {
     const opened = this.#processes.get(orbId)
     if (!opened) return
     this.#processes.delete(orbId)
+    clearTimeout(opened.end)
     stopProcessGroup(opened.child)
     for (const { reject } of opened.waiting.values()) reject(new Error(reason))
   }
@@ -65,7 +69,11 @@ export class OrbData {
       env,
       stdio: ['pipe', 'pipe', 'ignore'],
     })
-    const started: DataProcess = { child, waiting: new Map() }
+    const started: DataProcess = {
+      child,
+      waiting: new Map(),
+      end: setTimeout(() => this.close(orbId), IDLE_MS).unref(),
+    }
     const lines = new ByteLines()
     child.stdout!.on('data', (bytes: Buffer) => {
       for (const line of lines.add(bytes)) {

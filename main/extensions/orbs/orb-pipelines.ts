@@ -16,7 +16,10 @@ export type PipelineRequest = {
 export type PipelineReply = { id: number; output: unknown } | { id: number; error: string }
 
 type Waiting = { resolve: (output: unknown) => void; reject: (error: Error) => void }
-type Loaded = { worker: Worker; waiting: Map<number, Waiting> }
+type Loaded = { worker: Worker; waiting: Map<number, Waiting>; end: NodeJS.Timeout }
+
+/** Without a call. A model that writes texts holds a gigabyte, and the app runs for weeks. */
+const IDLE_MS = 1_800_000
 
 export class OrbPipelines {
   readonly #getModelsFolder: () => string
@@ -29,7 +32,8 @@ export class OrbPipelines {
 
   run(task: string, model: string | undefined, input: unknown, options: object = {}): Promise<unknown> {
     const key = `${task}:${model ?? 'default'}`
-    const { worker, waiting } = this.#loaded.get(key) ?? this.#start(key)
+    const { worker, waiting, end } = this.#loaded.get(key) ?? this.#start(key)
+    end.refresh()
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       waiting.set(id, { resolve, reject })
@@ -51,7 +55,8 @@ export class OrbPipelines {
     const files = { modelsFolder, remoteHost: outsideAddress('https://huggingface.co/') }
     const worker = startNativeThread(new URL('./pipeline-worker.ts', import.meta.url), files)
     const waiting: Loaded['waiting'] = new Map()
-    const loaded = { worker, waiting }
+    const unloadUnused = () => (waiting.size > 0 ? loaded.end.refresh() : this.unload(key))
+    const loaded: Loaded = { worker, waiting, end: setTimeout(unloadUnused, IDLE_MS).unref() }
     worker.unref()
     worker.on('message', (reply: PipelineReply) => {
       const caller = waiting.get(reply.id)
@@ -60,6 +65,7 @@ export class OrbPipelines {
       else caller?.resolve(reply.output)
     })
     const end = (reason: unknown) => {
+      clearTimeout(loaded.end)
       if (this.#loaded.get(key) === loaded) this.#loaded.delete(key)
       const error = reason instanceof Error ? reason : new Error('The model was unloaded')
       for (const { reject } of waiting.values()) reject(error)
