@@ -230,11 +230,9 @@ export class MarketplaceInstalls {
 
   async #runClaude(...args: string[]) {
     const { programs } = this.#dependencies
-    return programs.run(
-      (await programs.findWithLoginShell('claude')) ?? 'claude',
-      ['plugin', ...args],
-      PLUGIN_TIMEOUT_MS,
-    )
+    const program = await programs.findWithLoginShell('claude')
+    if (!program) throw new Error('This is a plugin of Claude Code, which is not installed.')
+    return programs.run(program, ['plugin', ...args], PLUGIN_TIMEOUT_MS)
   }
 
   /**

@@ -209,6 +209,8 @@ test('a plugin of Claude Code is uninstalled by Claude Code; if that fails, the 
   symlinkSync(join(home, 'tools'), join(home, '.claude/skills/tools'))
   symlinkSync('round', join(home, '.claude/skills/round'))
   assert.deepEqual(installs.listInstalled(), ['hr', 'hr@official', 'hrx', 'hrx@official', 'tools'])
+  const missing = { ok: false, error: 'This is a plugin of Claude Code, which is not installed.' }
+  assert.deepEqual(await installs.uninstallPlugin('hr'), missing)
   programs.replay('claude', { errors: 'Plugin is in use', exitCode: 1 }, {})
   assert.deepEqual(await installs.uninstallPlugin('hr'), { ok: false, error: 'Plugin is in use' })
   assert.deepEqual(await installs.uninstallPlugin('hr'), { ok: true })
