@@ -46,7 +46,8 @@ test('an agent reads, waits and answers in its channels', async () => {
     detail: 'internal wait/status update suppressed',
   })
 
-  const newest = { ok: true, messages: [{ authorName: 'Bob', body: 'Me too' }] }
+  const time = '1970-01-01T00:16:40.002Z'
+  const newest = { ok: true, messages: [{ authorName: 'Bob', body: 'Me too', time }] }
   const read = (limit: number) => methods.agent_get_channel_messages({ ...anna, limit })
   assert.partialDeepStrictEqual(await read(0), newest)
   assert.partialDeepStrictEqual(await read(2), {

@@ -27,6 +27,7 @@ export function createChannelMethods(dependencies: ChannelMethodDependencies) {
   const nameOf = (agentId: string) => (agentId === USER_MEMBER_ID ? 'User' : (getAgentName(agentId) ?? agentId))
   const describeMessage = ({ editedAt: _, ...message }: ChannelMessage) => ({
     ...message,
+    time: new Date(message.createdAt).toISOString(), // models miscalculate the day from milliseconds
     authorName: message.authorKind === 'user' ? 'User' : nameOf(message.authorId),
   })
 
