@@ -152,7 +152,8 @@ export class MarketplaceInstalls {
       const partly = ['--depth=1', '--filter=blob:none', '--no-checkout']
       const checkOut = (path: string) => git('-C', temporary, 'checkout', '--quiet', 'HEAD', '--', path)
       let done = await git('clone', '--quiet', ...partly, '--', address, temporary)
-      if (done.ok && !(await checkOut(folder)).ok) done = await checkOut('.')
+      if (done.ok) await checkOut(folder)
+      if (done.ok && !findSkillFolder(temporary, folder)) done = await checkOut('.')
       if (!done.ok) {
         return { ok: false, error: done.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
       }
