@@ -35,6 +35,10 @@ export function useGlance(
       if (!isSeen || isLooking || document.hidden) return
       isLooking = true
       if (!isOpen) {
+        const running = await settle(tarvio.embeddedBrowserGetState(agentId))
+        isOpen = running.ok && running.value !== null
+      }
+      if (!isOpen) {
         starts.current = starts.current.then(open)
         await starts.current
       }
