@@ -156,7 +156,12 @@ const NO_VERIFICATION = {
 
 /** Reports its status as the real one does. */
 class ScriptedRuntime {
-  readonly tasks = { reportLastAnswer() {}, giveBackTasks() {}, hasTaskToReport: () => false }
+  readonly tasks = {
+    reportLastAnswer() {},
+    giveBackTasks() {},
+    hasTaskToReport: () => false,
+    describeWork: (wake: string) => wake,
+  }
   readonly #agent: RuntimeAgent
   readonly #work: Work
   #end = new AbortController()

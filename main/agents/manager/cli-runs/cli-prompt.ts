@@ -25,6 +25,7 @@ import { REPORTING_RULE } from '../../runtime/tasks/task-messages.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import type { TeamDirectory } from '../messaging/team-directory.ts'
 import type { OrgChart } from '../organisation.ts'
+import { isInboxRun } from '../pipeline/run-rules.ts'
 import type { RunTaskOptions } from '../pipeline/run-task-options.ts'
 import { BROWSER_INSTRUCTIONS, HARDENING } from './browser-instructions.ts'
 import { buildChatReplyDirective } from './run-directives.ts'
@@ -43,6 +44,8 @@ export type CliPromptServices = {
 
 export type CliPrompt = {
   text: string
+  /** By which the agent's memories are found and written. */
+  subject: string
   /** The messages that stand in it. */
   shownInboxIds: string[]
 }
@@ -64,15 +67,17 @@ export function buildCliPrompt(
       return ''
     }
   }
+  const { tasks } = agent.runtime ?? {}
+  const subject = (isInboxRun(options) && tasks?.describeWork(task)) || task
   const inbox = buildInboxSection(listInboxForRun(agentDir, (taskId) => queue.hasRunToCome(taskId)))
   const blocks = [
     buildAgentIdentityPreamble(config),
     build(() =>
-      isResearchLikeAgent(config, task) ? quoted('memory', buildResearchMemorySection(agentDir, task)) : '',
+      isResearchLikeAgent(config, subject) ? quoted('memory', buildResearchMemorySection(agentDir, subject)) : '',
     ),
-    build(() => quoted('memory', buildContinuityMemorySection(agentDir, task))),
-    build(() => buildCliWikiMemoryPreamble(config, task, services)),
-    build(() => buildChatReplyDirective(options, deliveryTexts, agent.runtime?.tasks.hasTaskToReport())),
+    build(() => quoted('memory', buildContinuityMemorySection(agentDir, subject))),
+    build(() => buildCliWikiMemoryPreamble(config, subject, services)),
+    build(() => buildChatReplyDirective(options, deliveryTexts, tasks?.hasTaskToReport())),
     inbox.text.trim(),
     inbox.text.includes('report_task_status') ? REPORTING : '',
     build(() => buildCliTeamPreamble(config, services)),
@@ -81,7 +86,7 @@ export function buildCliPrompt(
     options.source === 'agent_completion' ? UPSTREAM : '',
     task,
   ]
-  return { text: blocks.filter(Boolean).join(SEPARATOR), shownInboxIds: inbox.shownIds }
+  return { text: blocks.filter(Boolean).join(SEPARATOR), subject, shownInboxIds: inbox.shownIds }
 }
 
 function buildAgentIdentityPreamble({ name, role, goal, description, systemPrompt }: AgentConfig): string {

@@ -289,7 +289,8 @@ export class LocalCliRuns {
 
   #writeLedgers(run: Run, result: LocalAdapterResult, status: 'success' | 'failed' | 'stopped') {
     const { organisationMemories, memorySync, now } = this.#dependencies
-    const { agent, runId, task, startedAt, options } = run
+    const { agent, runId, startedAt, options } = run
+    const task = run.prompt.subject
     const { config, agentDir } = agent
     const entry = () => ({
       ...{ agentDir, agentId: config.id, agentName: config.name, runId, task, startedAt, config, memorySync, now },

@@ -29,6 +29,8 @@ export class AgentRun {
   readonly id: string | null
   /** As it was received. */
   readonly task: string
+  /** By which its memories are found and written. */
+  subject: string
   readonly context: RunContext
   /** The user waits for the answer in the agent's chat. */
   readonly isUserChatReply: boolean
@@ -67,6 +69,7 @@ export class AgentRun {
     const { source = 'direct', requestedBy } = options
     this.id = id
     this.task = task
+    this.subject = task
     this.startedAt = startedAt
     this.context = {
       source,

@@ -29,7 +29,7 @@ export class RunAftermath {
   }
 
   /** A lesson for the playbook. That the network was away is none, and would soon take the place of all others. */
-  recordLearning({ task, tokensUsed }: AgentRun, { status, output }: RunOutcome): void {
+  recordLearning({ subject: task, tokensUsed }: AgentRun, { status, output }: RunOutcome): void {
     if (status === 'failed' && lacksService(output)) return
     const { agent, services, stores } = this.#parts
     this.#try('[agent-learning] failed', () => {
@@ -58,7 +58,7 @@ export class RunAftermath {
       agentId: config.id,
       agentName: config.name,
       runId: run.id ?? '',
-      task: run.task,
+      task: run.subject,
       status,
       output,
       hasForgotten: collectToolNames(this.#conversation.runMessages).some((name) => FORGETTING_TOOLS.includes(name)),
@@ -78,7 +78,7 @@ export class RunAftermath {
     await this.#try('Playbook brief generation failed', async () => {
       const lines = this.#readRecentTranscript()
       if (lines.length === 0) return
-      const brief = await services.runBriefs.writeRunBrief(agent.config, run.task, lines, signal)
+      const brief = await services.runBriefs.writeRunBrief(agent.config, run.subject, lines, signal)
       signal.throwIfAborted()
       if (!brief) return
       stores.playbook.appendPlaybookText(brief)

@@ -27,8 +27,10 @@ export class RunPreparation {
   }
 
   async prepare(run: AgentRun): Promise<LoopSetting> {
-    const { agent, services, stores } = this.#parts
+    const { agent, services, stores, tasks } = this.#parts
     const { id, model } = agent.config
+    const { source, requestedBy } = run.context
+    if (source === 'agent_message' && requestedBy !== 'user') run.subject = tasks.describeWork(run.task)
     const setting = new ToolSetting(run, this.#parts)
     await setting.tools.refresh()
     const workerTools = isCoordinatorModeAgent(agent.config) ? services.agentTools.buildTools(setting, 'worker') : []
@@ -45,7 +47,7 @@ export class RunPreparation {
       instructions: instructions.text,
       tools: setting.tools,
       recall: this.#recall(() =>
-        stores.notes.buildRecallContext(run.task, RECALLED_NOTES, Object.values(NOTES_OF_RUNS)),
+        stores.notes.buildRecallContext(run.subject, RECALLED_NOTES, Object.values(NOTES_OF_RUNS)),
       ),
     }
   }
@@ -60,7 +62,8 @@ export class RunPreparation {
     if (!memories) return buildPromptText(run, [earlierChat])
     const { block, ids } = await this.#retrieveUserMemory(run, memories)
     const heading = 'Relevant Wiki Memory For This Task'
-    const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), heading, ids, instructions)
+    const subject = buildTaskText({ ...run, task: run.subject })
+    const wikiMemory = searchWikiMemory(memories, config, subject, heading, ids, instructions)
     return buildPromptText(run, [quoted('user_memory', block), quoted('wiki_memory', wikiMemory), earlierChat])
   }
 

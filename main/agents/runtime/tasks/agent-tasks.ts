@@ -162,6 +162,13 @@ export class AgentTasks {
     return assigneeAgentId === this.#agent.id && ownerAgentId !== this.#agent.id
   }
 
+  /** What a run is about that only reads the inbox: what it was woken with does not say so. */
+  describeWork(wake: string): string {
+    const unread = new Set(listUnreadInbox(this.#agentDir).map(({ metadata }) => metadata?.['taskId']))
+    const tasks = this.getTaskLedgerEntries().filter((task) => this.#isExpected(task) || unread.has(task.id))
+    return [wake, tasks.map(({ task }) => task).join('; ')].filter(Boolean).join(': ')
+  }
+
   /** The folders of the tasks that changed last. */
   getAccessibleScratchpads(): { taskId: string; path: string }[] {
     return this.getTaskLedgerEntries().flatMap(({ id, scratchpadPath, ownerAgentId, assigneeAgentId }) =>

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { COORDINATOR_TOOL_NAMES } from '../../runtime/tasks/coordinator-tools.ts'
 import { locateInbox } from '../../runtime/tasks/inbox.ts'
@@ -79,6 +80,9 @@ test('who hands out a task gets the last answer of a worker that reports nothing
   })
   assert.partialDeepStrictEqual(task, { assigneeAgentId: ann.id, latestResult: 'There are 12 roses.' })
   assert.equal(agentManager.data.getTaskLedger(lead.id).length, 1)
+
+  const lessons = readFileSync(join(agentManager.agents.require(ann.id).agentDir, 'playbook.json'), 'utf8')
+  assert.match(lessons, /Task delegated from Lead: Count the roses/)
 
   const instructionsOf = (prompt: string) => {
     const request = requests.find(({ messages }) => String(messages.at(-1)?.content).includes(prompt))
