@@ -1,11 +1,11 @@
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
+import { readableText } from '../../model-text/readable-text.ts'
 import { pageDecoder } from '../../page-decoder.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { keepWhole } from './keep-whole.ts'
-import { readableText } from './readable-text.ts'
 import { runTavilySearch } from './tavily-search.ts'
 
 const TIMEOUT_MS = 15_000

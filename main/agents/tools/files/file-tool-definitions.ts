@@ -2,7 +2,8 @@ import type { AgentToolDefinitions } from '../tool-definitions.ts'
 
 export const FILE_TOOL_DEFINITIONS = {
   network_fetch: {
-    description: 'Make an HTTP GET or POST request to a URL. Responses are truncated at 5KB.',
+    description:
+      'Make an HTTP GET or POST request to a URL. Responses are truncated at 5KB. Of a web page you get the text alone.',
     parameters: {
       url: { type: 'string', description: 'The URL to fetch' },
       method: { type: 'string', enum: ['GET', 'POST'], description: 'HTTP method, defaults to GET' },

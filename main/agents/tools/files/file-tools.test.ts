@@ -221,6 +221,10 @@ test('a page is read from its start, whatever its status, and never to an end th
     if (request.url === '/prices') {
       return void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('Tulips 5 EUR'))
     }
+    if (request.url === '/shop') {
+      const page = `<head><style>${'a{}'.repeat(9_000)}</style></head><p>Tulips</p><p>5 EUR</p>`
+      return void response.writeHead(200, { 'content-type': 'text/html' }).end(page)
+    }
     if (request.url === '/lost') return void request.socket.destroy()
     response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
   }).listen(0, '127.0.0.1')
@@ -235,6 +239,7 @@ test('a page is read from its start, whatever its status, and never to an end th
     [{ url: `${url}/old` }, /^Müller$/],
     [{ url: `${url}/picture` }, /^Error: .* without plain text/],
     [{ url: `${url}/prices` }, /^Tulips 5 EUR$/],
+    [{ url: `${url}/shop` }, /^Tulips\n5 EUR$/],
     [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
     [{ url: 'nowhere', method: 'POST' }, /^Error: .*URL/],

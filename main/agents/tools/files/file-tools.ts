@@ -14,6 +14,7 @@ import { isPicture, readPicture } from '../../../files/read-picture.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
+import { readableText } from '../../../model-text/readable-text.ts'
 import { captureCommand } from '../../../programs/capture-command.ts'
 import { tellingDoubt } from '../../../unanswered-act.ts'
 import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
@@ -27,6 +28,8 @@ import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
 
 const FETCH_TIMEOUT_MS = 15_000
 const MAX_ANSWER_LENGTH = 5_120
+/** Most begin with more than that for the browser alone. */
+const MAX_PAGE_LENGTH = 5_000_000
 const MAX_FILE_LENGTH = 10_240
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 120
@@ -51,7 +54,10 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
       const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
       const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
       const answer = fetch(textOf(url), { method: textOf(method), signal, ...sent })
-      return readAnswerStart(await tellingDoubt(answer, 'The service', textOf(method)), MAX_ANSWER_LENGTH)
+      const response = await tellingDoubt(answer, 'The service', textOf(method))
+      if (!/html/i.test(response.headers.get('content-type') ?? '')) return readAnswerStart(response, MAX_ANSWER_LENGTH)
+      const page = await readAnswerStart(response, MAX_PAGE_LENGTH)
+      return markCut(/^\s*</.test(page) ? readableText(page) : page, MAX_ANSWER_LENGTH)
     }, describeFetchFailure),
 
     file_read: tellingFailures(async ({ path }, setting) => {

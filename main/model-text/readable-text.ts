@@ -1,10 +1,4 @@
-import {
-  decodeNumbered,
-  replaceElement,
-  upToLastTag,
-  withoutElement,
-  withoutUnseen,
-} from '../../model-text/html-text.ts'
+import { decodeNumbered, replaceElement, upToLastTag, withoutElement, withoutUnseen } from './html-text.ts'
 
 const UNREAD_ELEMENTS = ['nav', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
