@@ -36,11 +36,11 @@ export function useGlance(
       isLooking = true
       if (!isOpen) {
         const running = await settle(tarvio.embeddedBrowserGetState(agentId))
-        isOpen = running.ok && running.value !== null
-      }
-      if (!isOpen) {
-        starts.current = starts.current.then(open)
-        await starts.current
+        if (running.ok && running.value) await open()
+        else {
+          starts.current = starts.current.then(open)
+          await starts.current
+        }
       }
       const frame = await settle(tarvio.embeddedBrowserGetFrame(agentId, PICTURE_WIDTH))
       const state = await settle(tarvio.embeddedBrowserGetState(agentId))
