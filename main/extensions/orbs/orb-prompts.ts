@@ -47,6 +47,7 @@ Flexbox. A header with the title and at most one action, above content that scro
 # Behaviour
 - Every button works. Lists can be added to, ticked and deleted from. Forms clear after sending. Enter sends, Escape closes.
 - Load saved data at the start in an async function; guard every call of tarvio with try/catch and show errors in the page.
+- The panel closes, and the page ends, as soon as the user opens anything else. Save while they type, without a delay, and keep a half-filled form in storage until it is sent.
 - Show a change at once and save it behind. While loading, show quiet placeholders that pulse in 1.5s.
 - New entries fade and slide in over 0.15s; tabs cross-fade; a pressed button shrinks to 0.97. Nothing bounces or spins.
 - At its first start it shows a few realistic examples, saved like the user's own entries, so that deleted ones stay away.
