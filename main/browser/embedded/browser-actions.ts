@@ -174,7 +174,7 @@ export class BrowserActions {
       if (!result.success) return result
       const { text } = await session.readText()
       const state = parseJson(String(result.data)) as object
-      return { ...result, data: JSON.stringify({ ...state, text: cutText(text, MAX_TEXT_LENGTH) }) }
+      return { ...result, data: JSON.stringify({ ...state, text: showStart(text) }) }
     },
     session_info: (session, { include_screenshot }) => session.getState(include_screenshot === true),
     extract: (session, { question }) => this.#dependencies.pageQuestions.ask(session, textOr(question, '')),
@@ -282,6 +282,13 @@ export class BrowserActions {
     this.#ledgers.set(agentId, ledger)
     return ledger
   }
+}
+
+/** An agent would take the beginning of an article, or of a list, for all of it. */
+function showStart(text: string): string {
+  if (text.length <= MAX_TEXT_LENGTH) return text
+  const next = `document.body.innerText.slice(${MAX_TEXT_LENGTH}, ${2 * MAX_TEXT_LENGTH})`
+  return `${cutText(text, MAX_TEXT_LENGTH)}\n[truncated, ${text.length} characters in all. Read on by evaluating ${next}]`
 }
 
 function noBrowser(agentId: string): BrowserToolResult {

@@ -426,6 +426,14 @@ test('fields without a label, plain editors and what only looks like a button ca
   assert.match(String(stopped.data), /does not take what stands in "City": \w/, 'the browser tells its user so')
 })
 
+test('whoever reads a long page is told how much there is, and how to read on', async () => {
+  await open('/plain')
+  await evaluate(`document.body.textContent = 'a'.repeat(10_240) + 'bc'`)
+  const { text } = JSON.parse(String((await act('extract_text')).data))
+  const [, length, next] = /a\n\[truncated, (\d+) characters in all. Read on by evaluating (.*)\]$/.exec(text)!
+  assert.deepEqual([length, await evaluate(next!)], ['10242', 'bc'])
+})
+
 test('what lies deep in lists, or in a component, can be pressed, too', async () => {
   await open('/part')
   assert.equal((await act('click', await indexOf('Deep'))).pageTitle, 'deep')

@@ -24,8 +24,13 @@ const EMBEDDED_ACTIONS: Record<string, (params: Params) => { action: string; par
   extract_links: () => ({ action: 'eval', params: { code: LIST_LINKS } }),
   wait: ({ waitMs }) => ({ action: 'wait', params: { ms: numberOf(waitMs, USUAL_WAIT_MS) } }),
 }
-const LIST_LINKS = `[...document.querySelectorAll('a[href]')].slice(0, 50).map((link) =>
-  '[' + link.textContent.trim().slice(0, 60) + '](' + link.href + ')').join('\\n')`
+/** On many pages, the first fifty all belong to the menu. */
+const MAX_LINKS = 200
+const LIST_LINKS = `const links = [...document.links]
+const lines = links.slice(0, ${MAX_LINKS}).map((link) => '[' + link.textContent.trim().slice(0, 60) + '](' + link.href + ')')
+if (links.length > ${MAX_LINKS}) lines.push('[truncated, ' + links.length + ' links in all. See others by evaluating ' +
+  '[...document.links].slice(${MAX_LINKS}, ${2 * MAX_LINKS}).map((link) => link.textContent + " " + link.href)]')
+lines.join('\\n')`
 /** Answers what is done, with the parameters that the trace of the run keeps. */
 type Action = (session: AgentBrowserSession, params: Params) => [answer: Promise<string>, traced?: object]
 
