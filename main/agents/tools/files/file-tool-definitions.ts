@@ -16,6 +16,7 @@ export const FILE_TOOL_DEFINITIONS = {
       'Read a file from the agent workspace directory, or one that the user has sent you: a text, the text of a PDF or Word file, or a picture.',
     parameters: {
       path: { type: 'string', description: 'Relative path within workspace; of a file that was sent, its full path' },
+      skip: { type: 'number', description: 'How many characters to skip; 10240 are shown at a time' },
     },
     required: ['path'],
   },

@@ -30,6 +30,7 @@ const inFolder: Case[] = [
   ['file_read', { path: '/etc/hostname' }, /^\w/],
   ['file_read', { path: 'sub/../here.txt' }, 'é'],
   ['file_read', { path: 'long.txt' }, `${'a'.repeat(10_240)}\n[truncated]`],
+  ['file_read', { path: 'long.txt', skip: 10_240 }, 'a'],
   ['file_read', { path: 'huge' }, /^Error: Binary file/],
   ['file_read', { path: 'report.PDF' }, 'Hello'],
   ['file_read', { path: 'broken.png' }, /^Error: Input buffer/],

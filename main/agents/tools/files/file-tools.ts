@@ -4,7 +4,7 @@ import { readAnswerStart, readStart } from '../../../answer-start.ts'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
-import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { binaryFileError } from '../../../files/binary-file.ts'
 import { extractDocumentText, isDocument } from '../../../files/document-text.ts'
@@ -60,13 +60,16 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
       return markCut(/^\s*</.test(page) ? readableText(page) : page, MAX_ANSWER_LENGTH)
     }, describeFetchFailure),
 
-    file_read: tellingFailures(async ({ path }, setting) => {
+    file_read: tellingFailures(async ({ path, skip }, setting) => {
       const isSent = deliveryAttachments.holds(textOf(path))
       if (!isSent && !toolFilter(setting.parts.agent.config.tools)('file_read')) {
         return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
       }
       const file = isSent ? textOf(path) : await resolveWithin('file_read', path, setting)
-      if (!isPicture(file)) return readFileStart(file, MAX_FILE_LENGTH, setting)
+      if (!isPicture(file)) {
+        const skipped = positiveNumberOf(skip, 0)
+        return (await readFileStart(file, skipped + MAX_FILE_LENGTH, setting)).slice(skipped)
+      }
       return { content: [{ type: 'image', data: await readPicture(file), mimeType: 'image/jpeg' }] }
     }),
 
