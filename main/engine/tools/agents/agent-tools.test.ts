@@ -115,10 +115,8 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
   const [researcher, writer] = [await confirm(first.planId), await confirm(second.planId)]
   const { triggers } = office.manager.getAgentConfig(writer.agentId)!
   assert.deepEqual(triggers[0]?.config, { upstreamAgentIds: [researcher.agentId] })
-  assert.match(
-    (await call('spawn_agent', { name: 'X', role: 'x', schedule: 'sometimes' })).errors[0],
-    /not a valid cron/,
-  )
+  const unclear = await call('spawn_agent', { name: 'X', role: 'x', schedule: 'every morning at 8' })
+  assert.match(`${unclear.errors} ${unclear.instruction}`, /not a valid cron.* Do not ask the user/)
   assert.match((await call('spawn_agent', { confirmed: true })).error, /^Missing planId/)
 })
 

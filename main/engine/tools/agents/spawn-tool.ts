@@ -25,7 +25,10 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
     const answer = planAgentCreation(readCreationRequest(args, parent?.id))
     if (!answer.ok) {
       const { errors } = answer
-      const instruction = `Tell the user the validation errors and ask them to clarify: ${errors.join(' ')}`
+      const isOnlySchedule = errors.every((error) => error.startsWith('Schedule'))
+      const instruction = isOnlySchedule
+        ? 'Call spawn_agent again with the schedule as a cron expression. Do not ask the user for one.'
+        : `Tell the user the validation errors and ask them to clarify: ${errors.join(' ')}`
       return { ok: false, errors, instruction }
     }
     const { plan } = answer
