@@ -162,6 +162,10 @@ test('the chart is arranged in words, and what is refused is told as the tools t
     screen.orgId = orgId
     assert.partialDeepStrictEqual(await call('list_org_board'), { org: { id: 'default-org' } })
   }
+  const { id: crowdId } = await office.manager.records.createAgent({ name: 'Crowd '.repeat(2_000), role: 'works' })
+  const { divisions } = await call('list_org_board')
+  assert.equal(divisions[0].departments[0].workers, 1)
+  await call('delete_agent', { agent_id: crowdId })
   assert.deepEqual(await call('list_agents'), { summary: 'No agents created yet.' })
   screen.orgId = null
   assert.match(

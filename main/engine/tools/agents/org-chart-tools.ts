@@ -6,6 +6,8 @@ import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const SCOPES = ['executive', 'division', 'department'] as const
+/** Of a longer one the last divisions would be cut off, and made a second time. */
+const MAX_BOARD_LENGTH = 10_000
 const FAILURE = { success: false } as const
 
 export function createOrgChartTools(kit: AgentToolKit) {
@@ -46,7 +48,15 @@ export function createOrgChartTools(kit: AgentToolKit) {
       { ok: false },
     ),
 
-    list_org_board: kit.tool(() => orgBoard.snapshotOrgBoard(getOrgId())),
+    list_org_board: kit.tool(() => {
+      const board = orgBoard.snapshotOrgBoard(getOrgId())
+      if (JSON.stringify(board).length <= MAX_BOARD_LENGTH) return board
+      const divisions = board.divisions.map(({ departments, ...division }) => ({
+        ...division,
+        departments: departments.map(({ workers, ...department }) => ({ ...department, workers: workers.length })),
+      }))
+      return { ...board, note: 'Workers are only counted. list_agents tells who they are.', divisions }
+    }),
 
     create_division: kit.tool((args) => {
       const { id: divisionId, name, orgId } = orgChartOperations.createDivision(nameOf(args['name']), getOrgId())
