@@ -95,7 +95,11 @@ test('who hands out a task gets the last answer of a worker that reports nothing
 
 test('who hands work to a colleague that rests is told so', async (t) => {
   const office = await openTeam(t)
-  const { lead, bob } = office
+  const { lead, ann, bob } = office
+  const { budget } = office.agentManager.getAgentConfig(ann.id)!
+  Object.assign(budget, { tokensUsedToday: 9, perDayTokens: 9, lastResetDate: new Date().toISOString().slice(0, 10) })
+  const late = await office.call(lead, 'execute_agent', { agentName: 'Ann', task: 'Count the roses' })
+  assert.match(late, /to Ann\. Ann has used up its tokens of today and reads it tomorrow\.$/)
   office.agentManager.stopAgent(bob.id)
   const answer = await office.call(lead, 'execute_agent', { agentName: 'Bob', task: 'Count the roses' })
   assert.match(answer, /^Delegated task task-\S+ to Bob\. Bob is stopped now and reads it only when it works again\.$/)

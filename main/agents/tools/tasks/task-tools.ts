@@ -33,7 +33,9 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
 
   /** Nobody wakes who rests, and the sender would wait for an answer without end. */
   const noteRest = ({ id, name }: TaskParty): string => {
-    const status = agents.get(id)?.refreshStatus() ?? ''
+    const agent = agents.get(id)
+    if (agent?.waitsForBudget) return ` ${name} has used up its tokens of today and reads it tomorrow.`
+    const status = agent?.refreshStatus() ?? ''
     return ['stopped', 'failed', 'paused'].includes(status)
       ? ` ${name} is ${status} now and reads it only when it works again.`
       : ''
