@@ -80,6 +80,10 @@ If you cannot use that tool, send the same information back using message_agent 
 
   mia.sendTaskStatusToAgent(manager, { taskId, status: 'completed', summary: 'Done', result: 'Text' })
   assert.deepEqual([statusOf(manager), statusOf(worker)], ['completed', 'completed'])
+  assert.match(
+    leo.buildTaskLedgerSection(() => false),
+    /\[completed\] .* acceptance criteria: Short \| summary: Done/,
+  )
   leo.reviewDelegatedTask(taskId, 'reopen', 'Shorter')
   leo.reviewDelegatedTask(taskId, 'accept')
   assert.deepEqual([statusOf(manager), statusOf(worker)], ['accepted', 'accepted'])

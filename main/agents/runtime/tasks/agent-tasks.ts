@@ -124,17 +124,16 @@ export class AgentTasks {
    * read more of it.
    */
   reportLastAnswer(status: 'completed' | 'failed', answer: string, hasRunToCome: boolean): void {
-    const unread = hasRunToCome ? listUnreadInbox(this.#agentDir) : []
-    const isUnread = (taskId: string) => unread.some(({ metadata }) => metadata?.['taskId'] === taskId)
+    const unread = hasRunToCome ? this.#listUnreadTaskIds() : new Set()
     const { id } = this.#agent
     const handedOn = this.getTaskLedgerEntries().filter(
-      (task) => task.ownerAgentId === id && task.assigneeAgentId !== id && (isAwaited(task) || isUnread(task.id)),
+      (task) => task.ownerAgentId === id && task.assigneeAgentId !== id && (isAwaited(task) || unread.has(task.id)),
     )
     for (const task of this.#listAwaited()) {
       const goesOn = handedOn.some(
         ({ createdAt, assigneeAgentId }) => createdAt >= task.createdAt && this.#getAgentDir(assigneeAgentId),
       )
-      if (!goesOn && !isUnread(task.id)) this.#tellOwner(task, status, UNREPORTED, answer || 'It said nothing.')
+      if (!goesOn && !unread.has(task.id)) this.#tellOwner(task, status, UNREPORTED, answer || 'It said nothing.')
     }
   }
 
@@ -146,6 +145,11 @@ export class AgentTasks {
   #tellOwner(task: DelegatedTask, status: TaskNotification['status'], summary: string, result: string) {
     const { id: taskId, ownerAgentId: id, ownerAgentName: name } = task
     this.sendTaskStatusToAgent({ id, name }, { taskId, status, summary, result })
+  }
+
+  /** Those of which the next run will read news. */
+  #listUnreadTaskIds(): Set<unknown> {
+    return new Set(listUnreadInbox(this.#agentDir).map(({ metadata }) => metadata?.['taskId']))
   }
 
   #listAwaited(): DelegatedTask[] {
@@ -164,7 +168,7 @@ export class AgentTasks {
 
   /** What a run is about that only reads the inbox: what it was woken with does not say so. */
   describeWork(wake: string): string {
-    const unread = new Set(listUnreadInbox(this.#agentDir).map(({ metadata }) => metadata?.['taskId']))
+    const unread = this.#listUnreadTaskIds()
     const tasks = this.getTaskLedgerEntries().filter((task) => this.#isExpected(task) || unread.has(task.id))
     return [wake, tasks.map(({ task }) => task).join('; ')].filter(Boolean).join(': ')
   }
@@ -184,10 +188,12 @@ export class AgentTasks {
       .filter(({ id }) => !hasRunToCome(id))
       .slice(0, TASKS_IN_PROMPT)
     if (tasks.length === 0) return ''
-    return `\n\n## Task Ledger\n${quoted('tasks', tasks.map((task) => this.#describe(task)).join('\n'))}`
+    const reported = this.#listUnreadTaskIds()
+    const lines = tasks.map((task) => this.#describe(task, reported.has(task.id)))
+    return `\n\n## Task Ledger\n${quoted('tasks', lines.join('\n'))}`
   }
 
-  #describe(task: DelegatedTask): string {
+  #describe(task: DelegatedTask, isReported: boolean): string {
     const isOwner = task.ownerAgentId === this.#agent.id
     const isGone =
       isOwner && [...UNFINISHED, 'failed'].includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
@@ -201,7 +207,7 @@ export class AgentTasks {
         ? `escalation: ${(task.escalationType ?? 'info').toUpperCase()}`
         : `source: ${task.source}`,
       ...(task.scratchpadPath ? [`scratchpad: ${task.scratchpadPath}`] : []),
-      ...(this.#isExpected(task) ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
+      ...(this.#isExpected(task) || isReported ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
       ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
     ].join(' | ')
     return cutText(withoutLineBreaks(line), MAX_LINE_LENGTH)
@@ -213,7 +219,7 @@ function isAwaited({ status, escalationType }: DelegatedTask): boolean {
   return UNFINISHED.includes(status) && escalationType !== 'info'
 }
 
-/** Whole: only the first run for the task has the message that brought it. */
+/** Whole: who works on it has its message only in the first run, and who judges it may no longer know its own words. */
 function describeAssignment({ task, acceptanceCriteria, context }: DelegatedTask): string[] {
   return [
     task,
