@@ -71,7 +71,7 @@ test('a form is read, filled and sent; no password is read, and nothing is touch
   assert.partialDeepStrictEqual(secret.state, { enabled: true, isSecure: true, bbox: password.bbox })
   assert.equal(secret.state?.value, undefined)
   const filled = await reader.readAccessibilityTree()
-  assert.equal(find(filled.tree!, ({ id }) => id === name.id)?.value, 'Ada B')
+  assert.equal(find(filled.tree!, ({ id }) => id === name.id)?.value, 'Ada\nB')
   assert.equal(find(filled.tree!, ({ id }) => id === password.id)?.value, '*****')
 
   assert.equal((await bridge.focus(password.id, pid)).success, true)
@@ -90,13 +90,18 @@ test('neither the items of a menu are pressed, whose dialogs would hang, nor wha
   const pid = editor.pid!
   const { tree } = await readUntil(({ appPid, llmText }) => appPid === pid && llmText.includes('"File"'))
   const [x, y, , height] = find(tree!, ({ name }) => name === 'File')!.bbox!
-  const [textX, textY] = find(tree!, ({ role }) => role === 'AXTextArea')!.bbox!
+  const area = find(tree!, ({ role }) => role === 'AXTextArea')!
+  const [textX, textY] = area.bbox!
   const inText = await bridge.clickAtPosition(textX + 50, textY + 50, pid)
   assert.equal(inText.reason, 'the place within it may matter', 'only the pointer clicks between two letters')
   assert.equal((await bridge.clickByAttributes({ role: 'AXMenuBarItem', title: 'File' }, pid)).success, true)
   await readUntil(({ llmText }) => llmText.includes('AXMenuItem "Save As..."'))
   assert.equal((await bridge.clickAtPosition(x + 5, y + 2 * height, pid)).reason, 'something else lies over it')
   assert.equal((await bridge.clickByAttributes({ role: 'AXMenuItem', title: 'Save As...' }, pid)).success, false)
+  await bridge.setValue(area.id, 'x'.repeat(3_000), pid)
+  const long = await readUntil(({ llmText }) => llmText.includes('xxx'))
+  assert.match(long.llmText, /val="(\[1000 characters before\] x{2000}|x{2000} \[1000 characters after\])"/)
+  await bridge.setValue(area.id, '', pid) // the next editor would ask whether to restore it
   editor.kill()
   await once(editor, 'exit')
 })

@@ -40,7 +40,6 @@ const PRESSED_ANYWHERE = new Set([
 ])
 const FIELDS = new Set(['AXComboBox', 'AXSearchField', 'AXTextArea', 'AXTextField'])
 const PRESS_TIMEOUT_MS = 1_000
-const WHOLE_TEXT = -1
 const MAX_DEPTH = 200
 
 type ElementRequest = Exclude<ActionRequest, { action: 'getFocusedState' }>
@@ -81,7 +80,7 @@ async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
 
 async function describeState(element: ElementAddress, node: ElementNode): Promise<AxBridgeReply> {
   const { isSecure = false, bbox } = node
-  const value = isSecure ? undefined : await bus.readValue(element, WHOLE_TEXT)
+  const value = isSecure ? undefined : await bus.readValue(element, { isWhole: true })
   const isFocused = node.states!.includes('focused')
   return { success: true, state: { value, enabled: isEnabled(node), isFocused, isSecure, bbox } }
 }

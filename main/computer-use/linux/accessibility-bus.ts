@@ -29,8 +29,9 @@ const STATE_BITS = {
   /** It makes its children only when somebody asks for them. */
   'manages-descendants': 31,
 } as const
-/** Of a text field; more is not shown. */
-const READ_CHARACTERS = 200
+/** Of what stands in an element; more is not shown. */
+const SHOWN_CHARACTERS = 2_000
+const TO_THE_END = -1
 const POINTS_OF_SCREEN = 0
 /** A program that has stopped would never tell its name. */
 const NAME_TIMEOUT_MS = 500
@@ -235,22 +236,37 @@ export class AccessibilityBus {
   }
 
   /** What the user has typed or set. */
-  async readValue(element: ElementAddress, characters = READ_CHARACTERS): Promise<string> {
+  async readValue(element: ElementAddress, { isWhole = false } = {}): Promise<string> {
     const interfaces = await this.#listInterfaces(element)
     const hasNumber = interfaces.includes('Value')
     // In a page sliders have a text too, which is empty.
     if (interfaces.includes('Text') && !(hasNumber && (await this.readRole(element)) !== 'spin button')) {
-      const range = { interface: 'org.a11y.atspi.Text', signature: 'ii', body: [0, characters] }
-      const text = String(await this.#call({ ...element, ...range, member: 'GetText' }))
+      const text = await (isWhole ? this.#readText(element, 0, TO_THE_END) : this.#readShownText(element))
       return text.replaceAll(ELEMENT_WITHIN, '')
     }
     return hasNumber ? this.#readProperty(element, 'Value', 'CurrentValue') : ''
   }
 
+  /** Of a long text, what stands around the caret: there it is read and written. */
+  async #readShownText(element: ElementAddress): Promise<string> {
+    const readNumber = async (name: string) => Number(await this.#readProperty(element, 'Text', name))
+    const [count, caret] = await Promise.all([readNumber('CharacterCount'), readNumber('CaretOffset')])
+    const start = Math.max(0, Math.min(caret - SHOWN_CHARACTERS / 2, count - SHOWN_CHARACTERS))
+    const end = Math.min(start + SHOWN_CHARACTERS, count)
+    const before = start > 0 ? `[${start} characters before] ` : ''
+    const after = end < count ? ` [${count - end} characters after]` : ''
+    return before + (await this.#readText(element, start, end)) + after
+  }
+
+  async #readText(element: ElementAddress, start: number, end: number): Promise<string> {
+    const range = { interface: 'org.a11y.atspi.Text', signature: 'ii', body: [start, end] }
+    return String(await this.#call({ ...element, ...range, member: 'GetText' }))
+  }
+
   /** An asterisk for each character: whoever has typed a password sees that it is there. */
   async readHiddenValue(element: ElementAddress): Promise<string> {
     const count = Number(await this.#readProperty(element, 'Text', 'CharacterCount'))
-    return '*'.repeat(Math.min(Math.max(count, 0), READ_CHARACTERS))
+    return '*'.repeat(Math.min(Math.max(count, 0), SHOWN_CHARACTERS))
   }
 
   /** False where it can't be written to. */

@@ -119,7 +119,7 @@ function findCells(bus: AccessibilityBus, table: ElementAddress, box: ElementBox
 
 async function readShownValue(bus: AccessibilityBus, element: ElementAddress, axRole: string): Promise<string> {
   if (axRole === 'AXPopUpButton') return (await readChoice(bus, element).catch(() => undefined)) ?? ''
-  return HAVE_VALUES.has(axRole) ? toOneLine(await bus.readValue(element)) : ''
+  return HAVE_VALUES.has(axRole) ? bus.readValue(element) : ''
 }
 
 /** What is chosen in a closed list, of which only the button is shown. */

@@ -15,6 +15,7 @@ struct Element: Encodable {
 }
 
 let maxNameLength = 200
+let maxValueLength = 2_000
 let messagingTimeout: Float = 1
 let attributes = [
   "AXRole", "AXSubrole", "AXTitle", "AXDescription", "AXIdentifier", "AXEnabled", "AXFocused", "AXSelected",
@@ -53,7 +54,9 @@ func describe(_ element: AXUIElement, id: String) -> Element {
   let value = valueRoles.contains(role) && !isSecure ? readAttribute(element, "AXValue") : nil
   // Whoever has typed a password sees that it is there.
   let hiddenLength = isSecure ? readAttribute(element, "AXNumberOfCharacters") as? Int ?? 0 : 0
-  let shownValue = value.map { toOneLine(textOf($0)) } ?? String(repeating: "*", count: min(max(hiddenLength, 0), 200))
+  let hiddenValue = String(repeating: "*", count: min(max(hiddenLength, 0), 200))
+  let text = value.map(textOf) ?? hiddenValue
+  let shownValue = role == "AXStaticText" ? toOneLine(text) : shownText(text, of: element)
   var name = toOneLine(known["AXTitle"] as? String ?? "")
   if name.isEmpty { name = toOneLine(known["AXDescription"] as? String ?? "") }
   if name.isEmpty && role == "AXStaticText" { name = shownValue }
@@ -90,6 +93,22 @@ func boxOf(_ position: AnyObject?, _ size: AnyObject?) -> [Int]? {
 func textOf(_ value: AnyObject) -> String {
   if let text = value as? String { return text }
   return (value as? NSNumber)?.stringValue ?? ""
+}
+
+// Of a long text, what stands around the caret: there it is read and written.
+func shownText(_ whole: String, of element: AXUIElement) -> String {
+  let text = whole as NSString
+  if text.length <= maxValueLength { return whole }
+  var selection = CFRange(location: 0, length: 0)
+  if let range = readAttribute(element, "AXSelectedTextRange"), CFGetTypeID(range) == AXValueGetTypeID() {
+    AXValueGetValue(range as! AXValue, .cfRange, &selection)
+  }
+  let start = max(0, min(selection.location - maxValueLength / 2, text.length - maxValueLength))
+  let shown = text.rangeOfComposedCharacterSequences(for: NSRange(location: start, length: maxValueLength))
+  let after = text.length - shown.location - shown.length
+  let opening = shown.location > 0 ? "[\(shown.location) characters before] " : ""
+  let end = after > 0 ? " [\(after) characters after]" : ""
+  return opening + text.substring(with: shown) + end
 }
 
 // Or what a window calls its elements could look like further elements.
