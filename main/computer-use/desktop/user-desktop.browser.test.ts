@@ -144,6 +144,20 @@ test('long texts are pasted, and what the user had copied stays, also after the 
   assert.equal(await save(), 'a pasted line\ncopied by the user\na typed line')
 })
 
+test('a file is opened by its path, for which the dialog shows a field only when somebody types one', {
+  skip,
+}, async (t) => {
+  const { linux, desktop } = await openEditor(t)
+  const file = join(linux.environment['HOME']!, 'other.txt')
+  writeFileSync(file, '')
+  const isInFront = (title: string) => async () => (await desktop.windows.getActiveWindow())?.title.includes(title)
+  await desktop.input.keyCombo(['cmd', 'o'])
+  await until(isInFront('Open File'))
+  await desktop.input.typeTextFast(file)
+  await desktop.input.keyPress('enter')
+  await until(isInFront('other.txt'))
+})
+
 test('a program that hangs is sent no text: it would later paste what the user had copied', { skip }, async (t) => {
   const { editor, desktop, x11, save } = await openEditor(t)
   const user = await ClipboardOwner.open(x11)

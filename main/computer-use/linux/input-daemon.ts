@@ -15,6 +15,7 @@ const MAX_FINISHING_MS = 1_000
 const MAX_COORDINATE = 32_767
 const OTHER_PASTE_KEYS =
   /term|konsole|alacritty|kitty|^foot$|tilix|rxvt|ghostty|guake|yakuake|^st(-.*)?$|emacs|gvim|neovide/i
+const PATH_OR_FORMULA = /^[/~=].*$/
 
 async function openDesktop() {
   const x11 = await connectToX11()
@@ -44,7 +45,7 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       await windows.leaveOwnWindow()
       await ping.refuseHanging()
       const isPasted =
-        !(await typesInstead(windows)) &&
+        !(await typesInstead(windows, command.text)) &&
         (await clipboard.paste(command.text, async () => {
           ended.signal.throwIfAborted()
           await keyboard.pressTogether(['ctrl', 'v'])
@@ -80,8 +81,12 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
   }
 }
 
-/** Terminals and some editors take Control+V for something else. */
-async function typesInstead(windows: X11Windows): Promise<boolean> {
+/**
+ * Terminals and some editors take Control+V for something else. A dialog that lists files refuses a pasted path, and opens a
+ * field for one that is typed; a pasted formula is a mere text in some spreadsheets.
+ */
+async function typesInstead(windows: X11Windows, text: string): Promise<boolean> {
+  if (PATH_OR_FORMULA.test(text)) return true
   const active = await windows.getActive()
   return active !== null && OTHER_PASTE_KEYS.test(await windows.readClassName(active))
 }
