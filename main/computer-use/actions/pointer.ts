@@ -1,5 +1,6 @@
 /** Clicks at points of the whole desktop. */
-import type { ClickType, DesktopInput, Rectangle, WindowInfo } from '../desktop/desktop.ts'
+import { contains, findCover } from '../desktop/covering-window.ts'
+import type { ClickType, DesktopInput, WindowInfo } from '../desktop/desktop.ts'
 import type { ElementBox } from '../desktop/elements.ts'
 import type { ActionRun } from './action-run.ts'
 import type { Point } from './element-lookup.ts'
@@ -8,7 +9,6 @@ import type { Point } from './element-lookup.ts'
 export type ElementClick = Extract<ClickType, 'single' | 'double' | 'right'>
 
 const PIXEL_CHECK_DELAY_MS = 100
-const MIN_SHARED_AREA = 0.6
 
 const CLICKS: Record<ElementClick, (input: DesktopInput, point: Point) => Promise<void>> = {
   single: (input, { x, y }) => input.clickAt(x, y),
@@ -70,24 +70,5 @@ export async function uncover(run: ActionRun, point: Point, frame?: ElementBox):
 
 async function findCoveringWindow(run: ActionRun, point: Point, frame?: ElementBox): Promise<WindowInfo | null> {
   const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
-  const top = visibleWindows.find(({ bounds }) => bounds && contains(bounds, point))
-  const own = visibleWindows.filter(({ ownerPID }) => ownerPID === run.context.appPid)
-  // In a sandbox of its own a program gives its windows another number than the accessibility service knows.
-  if (!top || own.length === 0) return null
-  if (!frame) return own.includes(top) ? null : top
-  // Menus are no windows of the list; they lie above all.
-  const window = own.find(({ bounds }) => bounds && isAlike(bounds, frame))
-  return window && window !== top ? top : null
-}
-
-/** What the accessibility service takes for the window may include its title bar and its shadow. */
-function isAlike(bounds: Rectangle, [x, y, width, height]: ElementBox): boolean {
-  const sharedWidth = Math.min(bounds.x + bounds.width, x + width) - Math.max(bounds.x, x)
-  const sharedHeight = Math.min(bounds.y + bounds.height, y + height) - Math.max(bounds.y, y)
-  const larger = Math.max(bounds.width * bounds.height, width * height)
-  return sharedWidth > 0 && sharedHeight > 0 && sharedWidth * sharedHeight >= larger * MIN_SHARED_AREA
-}
-
-function contains({ x, y, width, height }: Rectangle, point: Point): boolean {
-  return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
+  return findCover(visibleWindows, run.context.appPid, point, frame)
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import sharp from 'sharp'
 import type { BrowserSession } from '../browser/browser-session.ts'
 import type { AccessibilityReading, ElementNode } from '../desktop/elements.ts'
 import { hashAccessibilityTree } from '../elements/tree-hash.ts'
@@ -94,6 +95,25 @@ test('of a page with thousands of elements a model is told what it can still rea
   const text = buildObservationText({ ...seen, screenshotOnly: false })
   assert.ok(text.length < 130_000)
   assert.equal(text.match(/\n\[There are more elements, which are not shown\.\]\n/g)?.length, 2)
+})
+
+test('no numbers of the window behind a dialog stand on the picture of that, nor any under an open menu', async () => {
+  const screen = {
+    getTargetDisplay: async () => ({ id: '1', originX: 0, originY: 0, width: 800, height: 600 }),
+  }
+  const visibleWindows = [windowOf('Finder', 'Open', { y: 50, width: 700 }), windowOf('Finder', 'Letter')]
+  const windows = { listVisibleWindows: async () => ({ activeWindow: null, visibleWindows }) }
+  const observer = await TurnObserver.create({ screen, windows, log() {} } as never, { hasBrowserIntent: () => false })
+  const create = { width: 800, height: 600, channels: 3, background: 'white' } as const
+  const picture = `data:image/png;base64,${(await sharp({ create }).png().toBuffer()).toString('base64')}`
+  const mark = (...children: ElementNode[]) => {
+    const tree: ElementNode[] = [{ id: '0', role: 'AXWindow', bbox: [0, 0, 800, 600], children }]
+    return observer.markScreenshotNumbers(picture, { ...READING, appPid: 1, tree })
+  }
+  assert.equal(await mark({ ...SAVE, bbox: [10, 90, 60, 30] }), picture)
+  const item: ElementNode = { id: '0.1', role: 'AXMenuItem', name: 'Print', bbox: [5, 0, 90, 30] }
+  assert.notEqual(await mark(item), picture)
+  assert.equal(await mark(item, SAVE), await mark(item))
 })
 
 test('the page of the driven browser is told beside other programs only when the task needs it', async () => {

@@ -2,11 +2,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Log } from '../../app/log.ts'
+import { findWindowOf } from '../actions/element-lookup.ts'
 import type { BrowserSession } from '../browser/browser-session.ts'
 import type { ExtractBrowserDom } from '../browser/dom-extraction.ts'
 import { annotateScreenshot } from '../desktop/annotated-screenshot.ts'
+import { contains, findCover } from '../desktop/covering-window.ts'
 import type { DesktopApps, DesktopScreen, DesktopWindows, WindowInfo } from '../desktop/desktop.ts'
-import type { AccessibilityReading } from '../desktop/elements.ts'
+import type { AccessibilityReading, ElementBox } from '../desktop/elements.ts'
 import { numberInteractiveElements } from '../desktop/numbered-elements.ts'
 import { hashAccessibilityTree } from '../elements/tree-hash.ts'
 import { readBrowserContext } from './browser-context.ts'
@@ -125,10 +127,22 @@ export class TurnObserver {
     return buildObservationText(input)
   }
 
-  /** With the numbers that the text tells. */
-  async markScreenshotNumbers(image: string, { tree }: AccessibilityReading): Promise<string> {
+  /** With the numbers that the text tells, but for elements behind a dialog or menu: they would stand on what that shows. */
+  async markScreenshotNumbers(image: string, { tree, appPid }: AccessibilityReading): Promise<string> {
     if (!tree) return image
-    const display = await this.#dependencies.screen.getTargetDisplay().catch(() => undefined)
-    return annotateScreenshot(image, numberInteractiveElements(tree), display)
+    const { screen, windows } = this.#dependencies
+    const [display, { visibleWindows }] = await Promise.all([
+      screen.getTargetDisplay().catch(() => undefined),
+      windows.listVisibleWindows(),
+    ])
+    const elements = numberInteractiveElements(tree)
+    const menuItems = elements.filter(({ role }) => role === 'AXMenuItem').map(({ bbox }) => bbox)
+    const shown = elements.filter(({ id, role, bbox: [x, y] }) => {
+      const frame = findWindowOf(tree, id)?.bbox
+      if (frame && findCover(visibleWindows, appPid, { x, y }, frame)) return false
+      const isUnder = ([left, top, width, height]: ElementBox) => contains({ x: left, y: top, width, height }, { x, y })
+      return role === 'AXMenuItem' || !menuItems.some(isUnder)
+    })
+    return annotateScreenshot(image, shown, display)
   }
 }
