@@ -14,6 +14,9 @@ const MAX_WINDOWS = 5
 const NO_TREE = '[No tree]'
 const UNRELIABLE_TREE =
   'Accessibility tree is unreliable in this context. Use the screenshot and keyboard shortcuts until structure returns.'
+/** Of a display that doesn't begin in the corner of the desktop. */
+const ELSEWHERE =
+  'The places of elements and windows count from the corner of the whole desktop: subtract the origin for click_coordinate and the other tools that take coordinates.'
 
 export type ObservationTextInput = {
   /** The task, or a warning. */
@@ -84,7 +87,8 @@ function describeDisplayAndWindows(observation: CuaObservation): string[] {
   if (targetDisplay) {
     const { id, originX, originY, width, height } = targetDisplay
     const place = `Origin: ${originX},${originY}\nSize: ${width}x${height}`
-    blocks.push(`## Target Display\nDisplay: ${id ?? 'unknown'}\n${place}`)
+    const remark = originX || originY ? `\n${ELSEWHERE}` : ''
+    blocks.push(`## Target Display\nDisplay: ${id ?? 'unknown'}\n${place}${remark}`)
   }
   blocks.push(buildWorkspacePromptBlock(observation))
   if (activeWindow) {
