@@ -65,12 +65,7 @@ before(async () => {
   bridge.start()
   await once(site.listen(0, '127.0.0.1'), 'listening')
   base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
-  const browser = startUsersBrowser(home, join(resourcesFolder, 'chrome-extension/tarvio-browser'), `${base}/own`)
-  const ended = once(browser, 'exit')
-  closeBrowser = () => {
-    browser.kill()
-    return ended
-  }
+  closeBrowser = startBrowser('/own')
   while (!bridge.getStatus().connected) await wait(50)
   await bridge.openTab(owner, `${base}/first`, true) // what is in front answers sooner
 })
@@ -81,6 +76,17 @@ after(async () => {
   site.closeAllConnections()
   rmSync(home, { recursive: true, maxRetries: 5 })
 })
+
+/** Answers what closes it again. */
+function startBrowser(path: string, name?: string) {
+  const extension = join(resourcesFolder, 'chrome-extension/tarvio-browser')
+  const browser = startUsersBrowser(home, extension, base + path, name)
+  const ended = once(browser, 'exit')
+  return () => {
+    browser.kill()
+    return ended
+  }
+}
 
 const open = (path: string) => bridge.navigate(owner, base + path)
 const outcomeOf = (reply: Promise<unknown>) =>
@@ -186,4 +192,19 @@ test('pages that hang hold up neither the task nor another', async () => {
   assert.partialDeepStrictEqual(await bridge.openTab(owner, `${base}/next`), { text: 'This is /next' })
   const { tabs } = second as { tabs: { id: number }[] }
   await assert.rejects(bridge.navigate(owner, `${base}/stolen`, tabs[0]!.id), /No tab \d+ in this workspace/)
+})
+
+test('a second browser leaves the app to the first one for as long as that runs', async (t) => {
+  const { connectedSince } = bridge.getStatus()
+  t.after(startBrowser('/other', 'google-chrome'))
+  await once(site, 'request')
+  await wait(5_000) // it asks every 3 seconds
+  assert.equal(bridge.getStatus().connectedSince, connectedSince)
+  await closeBrowser()
+  let tabs: { url: string }[] = []
+  while (tabs[0]?.url !== `${base}/other`) {
+    await wait(100)
+    const reply = (await bridge.listAllTabs()) as { tabs?: typeof tabs }
+    tabs = reply.tabs ?? []
+  }
 })

@@ -8,9 +8,9 @@ import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.t
 declare const chrome: { tabs: { discard: (id: number) => Promise<unknown> } }
 
 /** The user's own browser, with the app's extension in it. It finds the app by what lies in the home folder. */
-export function startUsersBrowser(home: string, extension: string, address: string): ChildProcess {
+export function startUsersBrowser(home: string, extension: string, address: string, name?: string): ChildProcess {
   const flags = ['--headless=new', '--no-sandbox', '--no-first-run', '--disable-gpu', '--remote-debugging-port=0']
-  const profile = locateProfile(home)
+  const profile = locateProfile(home, name)
   const preferences = { extensions: { ui: { developer_mode: true } } } // nobody can load an extension from a folder without it
   mkdirSync(join(profile, 'Default'), { recursive: true })
   writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
@@ -31,4 +31,4 @@ export async function putTabToSleep(home: string, tabId: number): Promise<void> 
   await browser.close()
 }
 
-const locateProfile = (home: string) => join(home, '.config/chromium')
+const locateProfile = (home: string, name = 'chromium') => join(home, '.config', name)

@@ -19,8 +19,16 @@ function findHost() {
   })
 }
 
-function connect(port, token) {
-  if (socket && socket.readyState <= WebSocket.OPEN) return
+const hasSocket = () => socket && socket.readyState <= WebSocket.OPEN
+
+/** By another browser or profile of the user: the two would take the app from each other for ever. */
+async function isServed(port) {
+  const health = await fetch(`http://127.0.0.1:${port}/health`).catch(() => null)
+  return health && (await health.json()).connected
+}
+
+async function connect(port, token) {
+  if ((await isServed(port)) || hasSocket()) return
   const opened = new WebSocket(`ws://127.0.0.1:${port}/?token=${encodeURIComponent(token)}`)
   socket = opened
   const send = (message) => opened.readyState === WebSocket.OPEN && opened.send(JSON.stringify(message))
@@ -54,7 +62,7 @@ function browserName() {
 
 function lookForApp() {
   findHost()
-  if (!socket || socket.readyState > WebSocket.OPEN) host?.postMessage({ type: 'get_config' })
+  if (!hasSocket()) host?.postMessage({ type: 'get_config' })
 }
 
 // Any of these starts the worker again after the browser has ended it.
