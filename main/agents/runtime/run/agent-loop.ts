@@ -7,7 +7,12 @@ import { ActsOfAnswer } from '../../../model-text/repeated-acts.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { plainFailure } from '../../../plain-failure.ts'
 import { OLLAMA_ADDRESS } from '../../../providers/builtin-providers.ts'
-import { CUT_OFF_NOTE, describeServiceAnswer, FILTERED_ANSWER_TEXT } from '../../../providers/failure-texts.ts'
+import {
+  BROKEN_OFF_TEXT,
+  CUT_OFF_NOTE,
+  describeServiceAnswer,
+  FILTERED_ANSWER_TEXT,
+} from '../../../providers/failure-texts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation, ConversationView } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
@@ -144,12 +149,16 @@ function withPlainText(message: AssistantMessage): AssistantMessage {
 /** A wait that it has asked for, the status and all that it has said, as the client library writes them. */
 const SERVICE_ANSWER = /^(?:Server requested \d+s retry delay \(max: \d+s\)\. )?(\d{3}):? (.*)$/s
 
+/** As the client libraries say it, behind which the system may tell why. */
+const BROKEN_OFF = /^(?:terminated\b|Stream ended without finish_reason)/
+
 /** The status stands first: by that, others know whether the agent is to blame. */
 function inPlainWords(error: string, { baseUrl }: LoopModel): string {
   if (error.startsWith('Connection error') && baseUrl.startsWith(OLLAMA_ADDRESS)) {
     return 'Connection error: Ollama is not running. Start it, or give the agent another model.'
   }
   if (error.includes('finish_reason: content_filter')) return FILTERED_ANSWER_TEXT
+  if (BROKEN_OFF.test(error)) return BROKEN_OFF_TEXT
   const [, status, said = ''] = SERVICE_ANSWER.exec(error) ?? []
   if (status === undefined) return plainFailure(error.replace('Connection error.:', 'Connection error:'))
   const answer = parseJson(said)

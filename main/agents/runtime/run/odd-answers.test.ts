@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { type Answer, chat, chatDeltas, json } from '../../../../test/fakes/outside.ts'
 import type { AgentReaction } from '../../../../window-bridge/agent-activity.ts'
 import { lacksService } from '../../../providers/failure-texts.ts'
+import { shouldRetryRun } from '../../manager/pipeline/run-rules.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
@@ -79,6 +80,17 @@ test('an answer that was filtered is told as such, in a chat and elsewhere', asy
   modelAnswers(chat(['I can'], { finishReason: 'content_filter' }))
   assert.match((await runtime.run('Dig')).error!, /^The provider's content filter stopped/)
   assert.match((await runtime.run('Dig', FROM_USER)).output, /^The content filter of \*\*gpt-5.4/)
+})
+
+test('a run by the clock is tried again when its answer breaks off, as after a sleep of the computer', async (t) => {
+  const { runtime, modelAnswers } = await createTestRuntime(t)
+  modelAnswers(async (call, response) => {
+    await chat(['Rea'], { end: 'hang' })(call, response)
+    setTimeout(() => response.socket!.resetAndDestroy(), 50)
+  })
+  const { error } = await runtime.run('Dig')
+  assert.equal(error, 'The answer broke off. Try again.')
+  assert.equal(shouldRetryRun('cron', 1, error), true)
 })
 
 test('what a service says in place of its model is told in a sentence, and is not held against the agent', async (t) => {
