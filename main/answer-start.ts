@@ -8,15 +8,15 @@ const DOCUMENT = /^application\/(?:pdf|vnd\.openxmlformats-officedocument\.wordp
 const NO_TEXT = 'The answer is a file without plain text, which this tool cannot read.'
 
 /** Of an answer that may be a film, or never end. Of a PDF or Word file it is the text. */
-export async function readAnswerStart(response: Response, length: number): Promise<string> {
+export async function readAnswerStart(response: Response, length: number, skip = 0): Promise<string> {
   const { body, headers, ok, status } = response
   const type = headers.get('content-type') ?? ''
   if (DOCUMENT.test(type)) {
     const text = (await extractTextOfBytes(await readFileBytes(response)))?.trim()
     if (!text) throw new Error(NO_TEXT)
-    return markCut(text, length)
+    return readStart([text], length, skip)
   }
-  const text = await readStart(decode(body ?? [], type), length)
+  const text = await readStart(decode(body ?? [], type), length, skip)
   if (!ok && !text.trim()) throw new Error(`HTTP ${status}`) // many services answer nothing, too, when all went well
   return requireText(text)
 }
@@ -35,11 +35,17 @@ async function* decode(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   }
 }
 
-/** What follows, perhaps without an end, is not waited for. */
-export async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
+/** What follows, perhaps without an end, is not waited for. The first `skip` characters are left out. */
+export async function readStart(
+  chunks: AsyncIterable<string> | Iterable<string>,
+  length: number,
+  skip = 0,
+): Promise<string> {
   let text = ''
+  let skipped = 0
   for await (const chunk of chunks) {
-    text += chunk
+    text += chunk.slice(skip - skipped)
+    skipped = Math.min(skipped + chunk.length, skip)
     if (text.length > length) break
   }
   return markCut(text, length)

@@ -2,6 +2,7 @@ import { decodeNumbered, replaceElement, upToLastTag, withoutElement, withoutUns
 
 const UNREAD_ELEMENTS = ['nav', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
+const MIN_TEXT_LENGTH = 200
 /** Stands for a blank where others are trimmed. */
 const INDENT = '\ue000'
 
@@ -17,6 +18,11 @@ export function readableText(html: string): string {
     .filter(Boolean)
     .join('\n')
     .replaceAll(INDENT, ' ')
+}
+
+/** For a page whose scripts make its text: it has a title, and perhaps a sentence on them. */
+export function needsBrowser(html: string, text: string): boolean {
+  return text.length < MIN_TEXT_LENGTH && /<script/i.test(html)
 }
 
 /** Its colours cut each line of code into words, and without its indentation YAML or Python means something else. */

@@ -1,6 +1,6 @@
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
-import { readableText } from '../../model-text/readable-text.ts'
+import { needsBrowser, readableText } from '../../model-text/readable-text.ts'
 import { pageDecoder } from '../../page-decoder.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
@@ -11,8 +11,6 @@ import { runTavilySearch } from './tavily-search.ts'
 const TIMEOUT_MS = 15_000
 const MAX_TEXT_LENGTH = 6_000
 const MAX_BYTES = 5_000_000
-/** A page whose scripts make its text has a title, and perhaps a sentence on them. */
-const MIN_TEXT_LENGTH = 200
 const IN_BROWSER = 'This page may show its text only in a browser. Read it there with control_browser.'
 const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\.(ms|openxml|oasis))/i
 /** Some sites answer only browsers. */
@@ -61,8 +59,10 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
   const written = pageDecoder(page, type).decode(page)
   const hasTags = !type || /html|xml/i.test(type) // in source code and data, "<" begins none
   const text = hasTags ? readableText(written) : written
-  const isShell = hasTags && text.length < MIN_TEXT_LENGTH && /<script/i.test(written)
-  const rest = isShell ? { note: IN_BROWSER } : text.length > MAX_TEXT_LENGTH && (await keepWhole(text))
+  const rest =
+    hasTags && needsBrowser(written, text)
+      ? { note: IN_BROWSER }
+      : text.length > MAX_TEXT_LENGTH && (await keepWhole(text))
   return { url, ...rest, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
 }
 

@@ -1,5 +1,7 @@
 import type { AgentToolDefinitions } from '../tool-definitions.ts'
 
+export const skip = { type: 'number', description: 'How many characters to skip, to read on after a truncated answer' }
+
 export const FILE_TOOL_DEFINITIONS = {
   network_fetch: {
     description:
@@ -8,6 +10,7 @@ export const FILE_TOOL_DEFINITIONS = {
       url: { type: 'string', description: 'The URL to fetch' },
       method: { type: 'string', enum: ['GET', 'POST'], description: 'HTTP method, defaults to GET' },
       body: { type: 'string', description: 'Request body for POST requests' },
+      skip,
     },
     required: ['url'],
   },
@@ -16,7 +19,7 @@ export const FILE_TOOL_DEFINITIONS = {
       'Read a file from the agent workspace directory, or one that the user has sent you: a text, the text of a PDF or Word file, or a picture.',
     parameters: {
       path: { type: 'string', description: 'Relative path within workspace; of a file that was sent, its full path' },
-      skip: { type: 'number', description: 'How many characters to skip; 10240 are shown at a time' },
+      skip,
     },
     required: ['path'],
   },

@@ -29,8 +29,9 @@ const inFolder: Case[] = [
   ['file_read', { path: '/etc/hosts' }, 'Error: Path traversal denied'],
   ['file_read', { path: '/etc/hostname' }, /^\w/],
   ['file_read', { path: 'sub/../here.txt' }, 'é'],
-  ['file_read', { path: 'long.txt' }, `${'a'.repeat(10_240)}\n[truncated]`],
-  ['file_read', { path: 'long.txt', skip: 10_240 }, 'a'],
+  ['file_read', { path: 'long.txt' }, `${'a'.repeat(10_240)}\n[truncated]\nRead on with skip 10240 of 10241.`],
+  ['file_read', { path: 'long.txt', skip: 10_240 }, 'b'],
+  ['file_read', { path: 'log.txt', skip: 200_000 }, 'end'],
   ['file_read', { path: 'huge' }, /^Error: Binary file/],
   ['file_read', { path: 'report.PDF' }, 'Hello'],
   ['file_read', { path: 'broken.png' }, /^Error: Input buffer/],
@@ -64,7 +65,8 @@ test('files and commands stay within the working folder of the agent', async (t)
   const { folder, setting, textOf } = createTestSetting(t)
   const tools = createFileTools(dependencies)
   writeFileSync(join(folder, 'here.txt'), 'é')
-  writeFileSync(join(folder, 'long.txt'), 'a'.repeat(10_241))
+  writeFileSync(join(folder, 'long.txt'), `${'a'.repeat(10_240)}b`)
+  writeFileSync(join(folder, 'log.txt'), `${'a'.repeat(200_000)}end`)
   writeFileSync(join(folder, 'report.PDF'), pdf('Hello'))
   writeFileSync(join(folder, 'broken.png'), 'png')
   writeFileSync(join(folder, 'huge'), '')
@@ -226,6 +228,11 @@ test('a page is read from its start, whatever its status, and never to an end th
       const page = `<head><style>${'a{}'.repeat(9_000)}</style></head><p>Tulips</p><p>5 EUR</p>`
       return void response.writeHead(200, { 'content-type': 'text/html' }).end(page)
     }
+    if (request.url === '/app') {
+      return void response
+        .writeHead(200, { 'content-type': 'text/html' })
+        .end('<title>Prices</title><script src="a.js">')
+    }
     if (request.url === '/lost') return void request.socket.destroy()
     response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
   }).listen(0, '127.0.0.1')
@@ -241,7 +248,9 @@ test('a page is read from its start, whatever its status, and never to an end th
     [{ url: `${url}/picture` }, /^Error: .* without plain text/],
     [{ url: `${url}/prices` }, /^Tulips 5 EUR$/],
     [{ url: `${url}/shop` }, /^Tulips\n5 EUR$/],
-    [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
+    [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]\nRead on with skip 5120\.$/],
+    [{ url: `${url}/endless`, skip: 5120 }, /^a{5120}\n\[truncated\]\nRead on with skip 10240\.$/],
+    [{ url: `${url}/app` }, /^Prices\n\[.* browse_web/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
     [{ url: 'nowhere', method: 'POST' }, /^Error: .*URL/],
     [{ url: `${url}/lost` }, /^Error: fetch failed/],

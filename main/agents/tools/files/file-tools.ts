@@ -14,7 +14,7 @@ import { isPicture, readPicture } from '../../../files/read-picture.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
-import { readableText } from '../../../model-text/readable-text.ts'
+import { needsBrowser, readableText } from '../../../model-text/readable-text.ts'
 import { captureCommand } from '../../../programs/capture-command.ts'
 import { tellingDoubt } from '../../../unanswered-act.ts'
 import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
@@ -30,6 +30,7 @@ const FETCH_TIMEOUT_MS = 15_000
 const MAX_ANSWER_LENGTH = 5_120
 /** Most begin with more than that for the browser alone. */
 const MAX_PAGE_LENGTH = 5_000_000
+const IN_BROWSER = '[This page may show its text only in a browser. Read it there with browse_web.]'
 const MAX_FILE_LENGTH = 10_240
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 120
@@ -50,14 +51,14 @@ type Dependencies = {
 
 export function createFileTools({ fetch, deliveryAttachments, environment, platform, ...dependencies }: Dependencies) {
   return {
-    network_fetch: tellingFailures(async ({ url, method = 'GET', body }, { run }) => {
+    network_fetch: tellingFailures(async ({ url, method = 'GET', body, skip }, { run }) => {
       const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
       const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
       const answer = fetch(textOf(url), { method: textOf(method), signal, ...sent })
       const response = await tellingDoubt(answer, 'The service', textOf(method))
-      if (!/html/i.test(response.headers.get('content-type') ?? '')) return readAnswerStart(response, MAX_ANSWER_LENGTH)
-      const page = await readAnswerStart(response, MAX_PAGE_LENGTH)
-      return markCut(/^\s*</.test(page) ? readableText(page) : page, MAX_ANSWER_LENGTH)
+      const from = positiveNumberOf(skip, 0)
+      const text = await readAnswerPart(response, from)
+      return textOf(method) === 'GET' ? tellRest(text, MAX_ANSWER_LENGTH, from) : text // nothing is sent again for the rest
     }, describeFetchFailure),
 
     file_read: tellingFailures(async ({ path, skip }, setting) => {
@@ -66,10 +67,7 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
         return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
       }
       const file = isSent ? textOf(path) : await resolveWithin('file_read', path, setting)
-      if (!isPicture(file)) {
-        const skipped = positiveNumberOf(skip, 0)
-        return (await readFileStart(file, skipped + MAX_FILE_LENGTH, setting)).slice(skipped)
-      }
+      if (!isPicture(file)) return readFilePart(file, skip, MAX_FILE_LENGTH, setting)
       return { content: [{ type: 'image', data: await readPicture(file), mimeType: 'image/jpeg' }] }
     }),
 
@@ -155,10 +153,26 @@ function requestApproval(command: string, setting: ToolSetting): Promise<string 
   })
 }
 
-export async function readFileStart(path: string, length: number, { run }: ToolSetting): Promise<string> {
+async function readAnswerPart(response: Response, skip: number): Promise<string> {
+  const isPage = /html/i.test(response.headers.get('content-type') ?? '')
+  if (!isPage) return readAnswerStart(response, MAX_ANSWER_LENGTH, skip)
+  const page = await readAnswerStart(response, MAX_PAGE_LENGTH)
+  const text = /^\s*</.test(page) ? readableText(page) : page
+  return needsBrowser(page, text) ? `${text}\n${IN_BROWSER}` : markCut(text.slice(skip), MAX_ANSWER_LENGTH)
+}
+
+export async function readFilePart(path: string, skip: unknown, length: number, { run }: ToolSetting) {
   const { size } = await requireRegularFile(path)
-  if (isDocument(path)) return markCut(await extractDocumentText(path), length) || '(no text extracted)'
-  const text = await readStart(readTextChunks(path, { signal: run.signal }), length)
+  const from = positiveNumberOf(skip, 0)
+  const document = isDocument(path) ? await extractDocumentText(path) : null
+  if (document === '') return '(no text extracted)'
+  const chunks = document === null ? readTextChunks(path, { signal: run.signal }) : [document]
+  const text = await readStart(chunks, length, from)
   if (text.includes('\0')) throw binaryFileError(path, size)
-  return text
+  return tellRest(text, length, from, ` of ${document?.length ?? size}`)
+}
+
+/** Behind a text that was cut after `length` characters. */
+function tellRest(text: string, length: number, from: number, ofAll = ''): string {
+  return text.length > length ? `${text}\nRead on with skip ${from + length}${ofAll}.` : text
 }

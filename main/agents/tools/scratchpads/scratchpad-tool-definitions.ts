@@ -1,3 +1,4 @@
+import { skip } from '../files/file-tool-definitions.ts'
 import type { AgentToolDefinitions } from '../tool-definitions.ts'
 
 const path = { type: 'string', description: 'Relative path inside the scratchpad' }
@@ -7,7 +8,7 @@ export const SCRATCHPAD_TOOL_DEFINITIONS = {
   scratchpad_list: { description: 'List the active scratchpads available to you.' },
   scratchpad_read: {
     description: 'Read a file from one of your scratchpads.',
-    parameters: { path, taskId },
+    parameters: { path, skip, taskId },
     required: ['path'],
   },
   scratchpad_write: {

@@ -6,7 +6,7 @@ import { writeLargeFileAtomically } from '../../../files/write-file-atomically.t
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import { restoreScratchpad } from '../../runtime/tasks/scratchpad.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
-import { readFileStart } from '../files/file-tools.ts'
+import { readFilePart } from '../files/file-tools.ts'
 import { isPathInside } from '../files/path-inside.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
@@ -21,7 +21,7 @@ export function createScratchpadTools() {
 
     scratchpad_read: tellingFailures(async (params, setting) => {
       const { path } = resolveInScratchpad(params, setting)
-      return readFileStart(path, MAX_READ_LENGTH, setting)
+      return readFilePart(path, params['skip'], MAX_READ_LENGTH, setting)
     }),
 
     scratchpad_write: tellingFailures(async (params, setting) => {
