@@ -17,6 +17,7 @@ import { PageCallRegistry } from './app/page-calls.ts'
 import { createPagePushes } from './app/page-pushes.ts'
 import { PickedPaths } from './app/picked-paths.ts'
 import { ProviderStart } from './app/provider-start.ts'
+import { isCliAtWork } from './app/tab-work.ts'
 import { AutoUpdates, type AutoUpdatesDependencies } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { DocumentTexts } from './attachments/document-texts.ts'
@@ -145,6 +146,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     frame,
     models,
     agentManager,
+    isCliAtWork: (tabId) => isCliAtWork(cliChats, tabId),
     broadcastToWindows,
     sendToMainWindow,
   })

@@ -28,15 +28,18 @@ type AskingSessions = Sessions & {
 }
 type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrupt'>
 
-type Dependencies = {
-  tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll' | 'getHealth'>
-  orbGeneration: Pick<OrbGeneration, 'endOrder'>
-  desktopSafety: Pick<AutomationSafety, 'stopAllAutomation'>
-  desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
+type CliChats = {
   claudeCodeManager: AskingSessions & InterruptibleSessions
   codexManager: InterruptibleSessions
   geminiManager: InterruptibleSessions
   ollamaClaudeBridge: AskingSessions
+}
+
+type Dependencies = CliChats & {
+  tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll' | 'getHealth'>
+  orbGeneration: Pick<OrbGeneration, 'endOrder'>
+  desktopSafety: Pick<AutomationSafety, 'stopAllAutomation'>
+  desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
   pushToOverlay: PushToPages
   attempt: Attempt
 }
@@ -73,13 +76,9 @@ export class TabWork {
 
   /** The engine's report, with the tabs in which a coding CLI is at work. */
   getHealth(): TabHealthReport {
-    const { tarvioEngine, claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager } = this.#dependencies
-    const isCliAtWork = (tabId: string) =>
-      [claudeCodeManager, ollamaClaudeBridge].some((sessions) => sessions.isAnswering(tabId)) ||
-      [codexManager, geminiManager].some((sessions) => sessions.hasRunningSession(tabId))
-    const { tabs, ...report } = tarvioEngine.getHealth()
+    const { tabs, ...report } = this.#dependencies.tarvioEngine.getHealth()
     const shown = tabs.map((tab) =>
-      isCliAtWork(tab.tabId) ? { ...tab, status: 'running' as const, alive: true } : tab,
+      isCliAtWork(this.#dependencies, tab.tabId) ? { ...tab, status: 'running' as const, alive: true } : tab,
     )
     return { ...report, tabs: shown }
   }
@@ -117,4 +116,15 @@ export class TabWork {
     })
     return { ok: true, ...stopped }
   }
+}
+
+/** Claude Code lives on between two answers; the others run only while they answer. */
+export function isCliAtWork(
+  { claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager }: CliChats,
+  tabId: string,
+): boolean {
+  return (
+    [claudeCodeManager, ollamaClaudeBridge].some((sessions) => sessions.isAnswering(tabId)) ||
+    [codexManager, geminiManager].some((sessions) => sessions.hasRunningSession(tabId))
+  )
 }

@@ -45,6 +45,7 @@ export async function runTarvioCuaMcpServer({
   ...options
 }: Options): Promise<void> {
   const { TARVIO_AGENT_ID: agentId = '', TARVIO_AGENT_NAME: agentName = agentId } = environment
+  const chatTabId = environment.TARVIO_CHAT_TAB_ID
   const tools = listTools(agentId)
   const browserTools = agentId ? BROWSER_TOOLS : {}
   let desktopTools: ReturnType<Options['createDesktopTools']> | undefined
@@ -69,7 +70,7 @@ export async function runTarvioCuaMcpServer({
       const browserTool = Object.hasOwn(browserTools, name) ? browserTools[name] : undefined
       if (browserTool) {
         requireSameAccount()
-        return workInBrowser(folder, browserTool, { agentId, agentName }, args, signal)
+        return workInBrowser(folder, browserTool, { agentId, agentName, chatTabId }, args, signal)
       }
       const tool = Object.hasOwn(tools, name) ? tools[name] : undefined
       if (!tool) {
@@ -81,7 +82,7 @@ export async function runTarvioCuaMcpServer({
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
       const origin = TOLD_ORIGIN.includes(method) ? readOrigin(environment) : {}
-      const told = { ...args, ...identity, ...origin, chat_tab_id: environment.TARVIO_CHAT_TAB_ID }
+      const told = { ...args, ...identity, ...origin, chat_tab_id: chatTabId }
       return wrapResult(await callMainProcess(folder, method, told, signal))
     },
   }

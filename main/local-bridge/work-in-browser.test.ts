@@ -12,7 +12,9 @@ test('where no model can read a page for the one in a coding CLI, that one gets 
   t.after(() => rmSync(folder, { recursive: true }))
   const service = new ToolService({
     folder,
+    isCliAtWork: () => false,
     browsers: {
+      getSession: () => null,
       createBrowser: async () => ({}) as never,
       executeToolAction: async (_id, _name, action) =>
         action === 'extract_text'

@@ -9,18 +9,18 @@ import { postToApp } from './call-main-process.ts'
 const NO_MODEL = 'extract_provider_unavailable'
 const READ_YOURSELF = 'No other model can read the page for you. Find the answer in what it says:'
 
-type Agent = { agentId: string; agentName: string }
+type Agent = { agentId: string; agentName: string; chatTabId?: string | undefined }
 
 /** Works in the agent's browser, which the running app keeps. */
 export async function workInBrowser(
   folder: string,
   { action }: BrowserTool,
-  { agentId, agentName }: Agent,
+  agent: Agent,
   params: Record<string, unknown>,
   signal: AbortSignal,
 ) {
   const act = async (name: string) => {
-    const body = JSON.stringify({ agentId, agentName, action: name, params })
+    const body = JSON.stringify({ ...agent, action: name, params })
     const answer = parseJson(await postToApp(folder, 'embedded-browser', '/tool', body, signal))
     if (isRecord(answer) && 'success' in answer) return answer as BrowserToolResult
     throw new Error(isRecord(answer) && answer['error'] ? String(answer['error']) : 'Tarvio gave no answer.')

@@ -14,6 +14,7 @@ type Dependencies = Pick<ReturnType<typeof createMemoryServices>, 'organisationM
   frame: Frame
   models: ModelServices
   agentManager: AgentManager
+  isCliAtWork: (chatTabId: string) => boolean
   broadcastToWindows: PushToPages
   sendToMainWindow: PushToPages
 }

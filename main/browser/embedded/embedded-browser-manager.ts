@@ -34,6 +34,8 @@ type Dependencies = {
   getAgentConfig: (agentId: string) => BrowsingAgent | undefined
   /** Whether the browser of the agent may show the file at this address. */
   mayShowFile: (agentId: string, url: string) => boolean
+  /** Whether a coding CLI is answering in this tab of the main chat. */
+  isCliAtWork: (chatTabId: string) => boolean
   organisationMemories: Pick<OrganisationMemories, 'memoryService'>
   providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>

@@ -137,6 +137,7 @@ function createManager() {
     deviceFolder: folder,
     getAgentConfig: () => undefined,
     mayShowFile: (_agentId, url) => url.includes('/own/'),
+    isCliAtWork: (chatTabId) => chatTabId === 'at work',
     organisationMemories: {} as never,
     providerManager: {} as never,
     completionTransport: {} as never,
@@ -618,6 +619,17 @@ test('programs beside the app work in the browser, and its tabs come back after 
   const toForm = { url: `${site}/form` }
   const { content } = await workInBrowser(folder, eb_navigate!, ada, toForm, new AbortController().signal)
   assert.match((content.at(-1) as { text: string }).text, /"name":"Search"/, 'with what can be used there')
+  const inChat = (chatTabId: string, action: string, params = {}) =>
+    call({ agentId: 'mcp-agent', chatTabId, action, params }).then(({ answer }) => answer)
+  await inChat('done', 'navigate', toForm)
+  await inChat('done', 'get_state')
+  const typing = { interactive_index: 0, text: 'Two loaves' }
+  assert.equal((await inChat('done', 'type', typing)).success, true)
+  assert.equal((await inChat('at work', 'type', typing)).success, false, 'it has never seen the page')
+  await inChat('at work', 'navigate', toForm)
+  await inChat('at work', 'get_state')
+  assert.match((await inChat('done', 'type', typing)).error!, /^Another chat of the user is working/)
+  assert.equal((await inChat('at work', 'type', typing)).success, true)
   await evaluate('document.cookie = "login=yes; max-age=1000"')
 
   browsers.destroyAll()

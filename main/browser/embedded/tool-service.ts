@@ -9,10 +9,12 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { MAIN_CHAT_BROWSER_AGENT_ID } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+import { fail } from './action-result.ts'
 import type { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
 
 export const PORT_FILE = 'embedded-browser-port'
@@ -22,9 +24,17 @@ const OPENING = 'open navigate new_tab click type press scroll back forward batc
   ' ',
 )
 
+const IN_USE = fail('internal_error', {
+  error: 'Another chat of the user is working in this browser. Wait until it is done, or tell the user.',
+  retryable: true,
+  suggested_recovery: ['wait_and_retry'],
+})
+
 type Dependencies = {
   folder: string
-  browsers: Pick<EmbeddedBrowserManager, 'createBrowser' | 'executeToolAction'>
+  browsers: Pick<EmbeddedBrowserManager, 'createBrowser' | 'executeToolAction' | 'getSession'>
+  /** Whether a coding CLI is answering in this tab of the main chat. */
+  isCliAtWork: (chatTabId: string) => boolean
   log: (message: string) => void
 }
 type Answer = [status: number, body: object]
@@ -35,6 +45,8 @@ export class ToolService {
   #starting: Promise<{ port: number }> | null = null
   /** Empty while the service is closed; an empty one never passes. */
   #token = ''
+  /** The main chat has one browser for all its tabs. This one works there, or did so last; for messages from outside, none. */
+  #chatTabId = ''
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -96,13 +108,25 @@ export class ToolService {
     if (!this.#isAuthorized(request.headers.authorization)) return [401, { error: 'The request is not authorized' }]
 
     const call: unknown = JSON.parse(await text(request))
-    const { agentId, agentName, action, params } = isRecord(call) ? call : {}
+    const { agentId, agentName, action, params, chatTabId = '' } = isRecord(call) ? call : {}
     if (!agentId || !action) return [400, { error: 'Missing agentId or action' }]
     if (typeof agentId !== 'string' || !isFileName(agentId)) return [400, { error: `Invalid agent id: ${agentId}` }]
     const name = typeof agentName === 'string' && agentName ? agentName : agentId
     const { browsers } = this.#dependencies
+    if (agentId === MAIN_CHAT_BROWSER_AGENT_ID && !this.#handOver(String(chatTabId))) return [200, IN_USE]
     if (OPENING.includes(String(action))) await browsers.createBrowser(agentId, name)
     return [200, await browsers.executeToolAction(agentId, name, String(action), isRecord(params) ? params : {})]
+  }
+
+  /** False while another chat is at work there: each would act in the page of the other. */
+  #handOver(chatTabId: string): boolean {
+    if (chatTabId === this.#chatTabId) return true
+    const { browsers, isCliAtWork } = this.#dependencies
+    if (isCliAtWork(this.#chatTabId)) return false
+    this.#chatTabId = chatTabId
+    const session = browsers.getSession(MAIN_CHAT_BROWSER_AGENT_ID)
+    session?.switchTab(session.activeTabId) // what this chat knows of elements is of an earlier page
+    return true
   }
 
   #isAuthorized(given = ''): boolean {
