@@ -15,13 +15,15 @@ test('each address has one row, what is shared comes first, and a connected brow
       [2, 1],
     ],
   )
-  const windows = ['Notes', 'google chrome', 'Mail'].map((ownerName, id) => ({ id, ownerName }) as OpenWindow)
+  const windows = ['Notes', 'google chrome', 'Mail', 'Google-chrome'].map(
+    (ownerName, id) => ({ id, ownerName }) as OpenWindow,
+  )
   const names = (isConnected: boolean) => listWindowRows(windows, [windows[2]!], isConnected).map(({ id }) => id)
   assert.deepEqual(
     [names(true), names(false)],
     [
       [2, 0],
-      [2, 0, 1],
+      [2, 0, 1, 3],
     ],
   )
   assert.deepEqual([isTooMuch(25, 0, 128_000), isTooMuch(26, 0, 128_000)], [false, true])

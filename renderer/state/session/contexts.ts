@@ -52,6 +52,7 @@ export function createContextActions({ getState, setState }: SessionAccess, tarv
   }
 }
 
+/** Linux writes its name with a hyphen. */
 export function isChromeWindow({ ownerName }: Pick<OpenWindow, 'ownerName'>): boolean {
-  return ownerName.toLowerCase() === 'google chrome'
+  return /^google[ -]chrome$/i.test(ownerName)
 }
