@@ -1,5 +1,4 @@
 /** The web pages that an answer rests on, read from the results of the tools that searched and fetched for it. */
-
 import { hostnameOf } from '../../../window-bridge/hostname-of.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 import { actionOfMcpTool } from '../tools/tool-verbs.ts'
