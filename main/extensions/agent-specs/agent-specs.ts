@@ -26,7 +26,7 @@ import { isFileName } from '../../files/is-file-name.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { OrgBoard } from '../../organisation/org-board.ts'
-import { type AdapterDependencies, pickDefaultLocalAdapter } from './default-adapter.ts'
+import { type AdapterDependencies, type AdapterPick, pickDefaultLocalAdapter } from './default-adapter.ts'
 import { redactForExport } from './redact-spec.ts'
 import { validateAgentSpec, withoutNulls } from './validate-agent-spec.ts'
 
@@ -36,6 +36,8 @@ const MAX_SUMMARY_LENGTH = 200
 const FILE_TOOLS = ['file_read', 'file_write']
 
 export type AgentSpecImportOptions = {
+  /** Of several agents at once: for each, a login shell could be asked what there is. */
+  adapter?: AdapterPick
   allowMissingConnectors?: boolean | undefined
   /** The default one when absent. */
   orgId?: string | undefined
@@ -69,6 +71,10 @@ export class AgentSpecs {
 
   validateAgentSpec(spec: unknown): AgentSpecValidation {
     return validateAgentSpec(spec, this.#dependencies.listConnected())
+  }
+
+  pickAdapter(): Promise<AdapterPick> {
+    return pickDefaultLocalAdapter(this.#dependencies)
   }
 
   // ---- from a spec
@@ -106,7 +112,7 @@ export class AgentSpecs {
     const { sectionId, divisionId, departmentName } = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
     const parentAgentId = plan.isManager ? undefined : this.#findManager(sectionId, departmentName, orgId)
     const folder = locateAgentsFolder()
-    const { adapterType = plan.adapterType, model } = await pickDefaultLocalAdapter(this.#dependencies)
+    const { adapterType = plan.adapterType, model } = options.adapter ?? (await this.pickAdapter())
     // A login shell may have been asked for a while: the agent is nothing for whoever has signed in meanwhile.
     if (locateAgentsFolder() !== folder) throw new Error('The account has changed meanwhile.')
     return agentManager.records.createAgent({

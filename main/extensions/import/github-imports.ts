@@ -1,4 +1,5 @@
 /** Makes agents from repositories on GitHub: one from a whole repository, or some of those that it holds. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AgentSpec } from '../../../window-bridge/agent-specs.ts'
 import type {
   GitHubImportResult,
@@ -15,7 +16,7 @@ import type { GuardedSkillWrites } from '../../agents/runtime/skills/guarded-ski
 import type { AgentPlacement } from '../../organisation/agent-placement.ts'
 import { plainFailure } from '../../plain-failure.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
-import type { AgentSpecs } from '../agent-specs/agent-specs.ts'
+import type { AgentSpecImportOptions, AgentSpecs } from '../agent-specs/agent-specs.ts'
 import { GitHubFetchError, withRepository } from './fetch-repository.ts'
 import { describeUnknownAddress, type GitHubRepoRef, parseGitHubUrl } from './github-address.ts'
 import { readOptionalManifest, walkForSkills, walkForSops } from './repository-scan.ts'
@@ -168,7 +169,7 @@ export class GitHubImports {
       onStatus({ phase: 'error', message: describeUnknownAddress(url) })
       return result
     }
-    const { agentManager, placement, programs } = this.#dependencies
+    const { agentManager, agentSpecs, placement, programs } = this.#dependencies
     const assertSameAccount = this.#rememberAccount()
     onStatus({ phase: 'discovering' })
     try {
@@ -184,14 +185,16 @@ export class GitHubImports {
         const resolveDepartment = createDepartmentResolver(destination, () =>
           placement.listSectionsOf(orgId ?? DEFAULT_ORG_ID),
         )
+        const options = { orgId, adapter: await agentSpecs.pickAdapter() }
         const pickName = createNamePicker(agentManager.listAgentsLite().map(({ name }) => name))
         for (const [index, agent] of selected.entries()) {
           onStatus({ phase: 'importing', agentName: agent.name, index: index + 1, total: selected.length })
+          await nextTurn() // the app goes on between two agents, of which there may be hundreds
           try {
             assertSameAccount()
             const spec = specOfFoundAgent(agent, tree, repository)
             const department = resolveDepartment(agent)
-            await this.#importMember(agent, { ...spec, department, name: pickName(spec.name) }, orgId, result)
+            await this.#importMember(agent, { ...spec, department, name: pickName(spec.name) }, options, result)
           } catch (error) {
             result.failed.push({ discoveredId: agent.id, name: agent.name, error: plainFailure(errorMessage(error)) })
           }
@@ -207,12 +210,12 @@ export class GitHubImports {
   async #importMember(
     { id: discoveredId, name }: { id: string; name: string },
     spec: AgentSpec,
-    orgId: string | undefined,
+    options: Pick<AgentSpecImportOptions, 'orgId' | 'adapter'>,
     { imported, failed }: TeamImportResult,
   ) {
     const made = await this.#dependencies.agentSpecs.importAgentSpec(spec, {
+      ...options,
       allowMissingConnectors: true,
-      orgId,
       isFromStranger: true,
     })
     if (!made.ok) failed.push({ discoveredId, name, error: made.error || 'import-failed' })

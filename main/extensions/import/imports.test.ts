@@ -408,13 +408,19 @@ test('the chosen agents of a team come under their own names, into one departmen
   const { id: orgId } = orgChartOperations.createOrg('Other')
   await office.manager.records.createAgent({ name: 'writer', role: 'writes' })
   const phases: string[] = []
+  let turns = 0
+  const onStatus = ({ phase }: GitHubTeamImportStatus) => {
+    phases.push(phase)
+    if (phase === 'done') assert.equal(turns, phases.length - 1, 'the app goes on between two agents')
+    setImmediate(() => turns++)
+  }
   const result = await imports.importAgentTeamFromGitHub(
     {
       url: 'github.com/acme/team',
       selectedAgentIds: ['x', 'a/tarvio-agent-json', 'c/tarvio-agent-json', 'b/tarvio-agent-json'],
       destination: { kind: 'create-named', name: 'News Room' },
     },
-    { token: null, orgId, onStatus: ({ phase }: GitHubTeamImportStatus) => void phases.push(phase) },
+    { token: null, orgId, onStatus },
   )
   assert.deepEqual(
     result.imported.map(({ name, department }) => [name, department]),
