@@ -57,7 +57,12 @@ const inFolder: Case[] = [
     'Error: The program was stopped at its time limit of 0.5 s\nwarning\n',
   ],
   ['execute_command', { command: 'exit 3' }, 'Error: The command failed with exit code 3'],
-  ['execute_command', { command: 'head -c 5000 huge | tr "\\0" a' }, `${'a'.repeat(3_000)}\n[truncated]`],
+  ['execute_command', { command: 'head -c 5000 huge | tr "\\0" a' }, /^a{3000}\n\[truncated\]\n.* Read on in \S+ with/],
+  [
+    'execute_command',
+    { command: 'head -c 2000 huge | tr "\\0" a >&2; exit 1' },
+    /^Error: a{1500}\n\[truncated\]\n.* Read on in/,
+  ],
   ['execute_command', { command: 'yes' }, /^Error: The program printed more than 512 KB and was stopped\n/],
 ]
 

@@ -5,6 +5,7 @@ import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
 import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { keepWhole } from '../../../engine/tools/keep-whole.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { binaryFileError } from '../../../files/binary-file.ts'
 import { extractDocumentText, isDocument } from '../../../files/document-text.ts'
@@ -99,10 +100,10 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
         signal: setting.run.signal,
       })
       // Some programs tell even their version as an error.
-      if (exitCode === 0) return markCut(output || errors, MAX_OUTPUT_LENGTH) || '(no output)'
-      const printed = markCut(output, MAX_OUTPUT_LENGTH)
+      if (exitCode === 0) return (await showStart(output || errors, MAX_OUTPUT_LENGTH)) || '(no output)'
+      const printed = await showStart(output, MAX_OUTPUT_LENGTH)
       const told = [failure, errors].filter(Boolean).join('\n')
-      const error = markCut(told, MAX_ERROR_LENGTH) || `The command failed with exit code ${exitCode}`
+      const error = (await showStart(told, MAX_ERROR_LENGTH)) || `The command failed with exit code ${exitCode}`
       // Test runs, compilers and `diff` say there what they have found.
       return toolErrorResult(printed ? `${error.trimEnd()}\nIts output:\n${printed}` : error)
     },
@@ -151,6 +152,13 @@ function requestApproval(command: string, setting: ToolSetting): Promise<string 
     toolDescription: `Run shell command: ${cutText(command, SHOWN_OF_COMMAND)}`,
     parameters: { command },
   })
+}
+
+/** Of what a command has printed. For the end of it, an agent would run the command again. */
+async function showStart(text: string, length: number): Promise<string> {
+  if (text.length <= length) return text
+  const { note } = await keepWhole(text, MAX_OUTPUT_LENGTH)
+  return `${markCut(text, length)}\n${note}`
 }
 
 async function readAnswerPart(response: Response, skip: number): Promise<string> {
