@@ -9,13 +9,18 @@ export function createPlaybookTool() {
   return {
     update_playbook: tellingFailures((params, { parts }) => {
       const { playbook } = parts.stores
-      const [content, title] = [contentOf(params['content']), textOf(params['section_title'])]
+      const [content, title] = [contentOf(params['content']), titleIn(params['section_title'])]
       if (params['action'] === 'append') playbook.appendPlaybookText(content)
       else if (!title.trim()) return toolErrorResult('replace_section needs a section_title')
       else playbook.changePlaybookText((text) => replaceSection(text, title, content))
       return 'Playbook updated.'
     }),
   } satisfies AgentToolExecutors
+}
+
+/** Models copy the whole heading. */
+function titleIn(heading: unknown): string {
+  return textOf(heading).replace(/^[#\s]+/, '')
 }
 
 /** A section that is not there yet is added. */
