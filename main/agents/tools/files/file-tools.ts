@@ -177,10 +177,10 @@ export async function readFilePart(path: string, skip: unknown, length: number, 
   const chunks = document === null ? readTextChunks(path, { signal: run.signal }) : [document]
   const text = await readStart(chunks, length, from)
   if (text.includes('\0')) throw binaryFileError(path, size)
-  return tellRest(text, length, from, ` of ${document?.length ?? size}`)
+  return tellRest(text, length, from, document?.length ?? size)
 }
 
 /** Behind a text that was cut after `length` characters. */
-function tellRest(text: string, length: number, from: number, ofAll = ''): string {
-  return text.length > length ? `${text}\nRead on with skip ${from + length}${ofAll}.` : text
+export function tellRest(text: string, length: number, from: number, all?: number): string {
+  return text.length > length ? `${text}\nRead on with skip ${from + length}${all ? ` of ${all}` : ''}.` : text
 }

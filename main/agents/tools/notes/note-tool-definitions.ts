@@ -1,3 +1,4 @@
+import { skip } from '../files/file-tool-definitions.ts'
 import type { AgentToolDefinitions } from '../tool-definitions.ts'
 
 const filename = { type: 'string', description: 'File name of the topic, such as project-state.md' }
@@ -6,7 +7,7 @@ export const NOTE_TOOL_DEFINITIONS = {
   list_memory: { description: 'List your structured memory topics.' },
   read_memory: {
     description: 'Read one of your structured memory topics.',
-    parameters: { filename },
+    parameters: { filename, skip },
     required: ['filename'],
   },
   save_memory: {

@@ -67,6 +67,12 @@ test('a topic is a file of its own, never the index or one elsewhere', async (t)
   assert.match(ofItsRuns!, /^- continuity-ledger\.md /)
   assert.match(await call('read_memory', { filename: 'roses.md' }), /^---\nname: Roses\n(.*\n)+Cut in March$/)
   assert.match(await call('read_memory', { filename: 'unlisted' }), /Cut in March/)
+  await call('save_memory', { ...topic, filename: 'long.md', content: `${'a'.repeat(20_000)}end` })
+  assert.match(
+    await call('read_memory', { filename: 'long.md' }),
+    /a\n\[truncated\]\nRead on with skip 12000 of \d+\.$/,
+  )
+  assert.match(await call('read_memory', { filename: 'long.md', skip: 12_000 }), /^a+end$/)
 
   const index = readFileSync(join(agentDir, 'memory', 'MEMORY.md'), 'utf8')
   for (const filename of ['MEMORY.md', 'memory.MD', '../config.json', '.hidden', '']) {

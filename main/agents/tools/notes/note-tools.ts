@@ -1,7 +1,7 @@
 /** What an agent writes down for its own later runs: topics by file name, single facts, its goal and its lessons. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
-import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { dropRunAt, LEDGER_KEYS } from '../../../memory/agents/index.ts'
 import type { MemoryNoteType } from '../../../memory/index.ts'
 import { forgetMirrors, mirrorKeys } from '../../note-mirrors.ts'
@@ -9,6 +9,7 @@ import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { tellRest } from '../files/file-tools.ts'
 import { checkAgentFields } from '../organisation/agent-fields.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { splitTags } from './split-tags.ts'
@@ -30,7 +31,9 @@ export function createNoteTools() {
     read_memory(params, { parts }) {
       const filename = textOf(params['filename'])
       const text = parts.stores.notes.read(filename)
-      return text === null ? refuseMissing(filename) : markCut(text, MAX_READ_LENGTH)
+      if (text === null) return refuseMissing(filename)
+      const skipped = positiveNumberOf(params['skip'], 0)
+      return tellRest(markCut(text.slice(skipped), MAX_READ_LENGTH), MAX_READ_LENGTH, skipped, text.length)
     },
 
     save_memory: tellingFailures((params, setting) => {
