@@ -81,6 +81,7 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
       },
     },
     windows: {
+      listOpenWindows: async () => desktop.windows,
       listVisibleWindows: async () => ({ activeWindow: desktop.windows[0] ?? null, visibleWindows: desktop.windows }),
       isOwnWindowInFront: async () => desktop.isOwnWindowInFront,
       focusProcessByPid: async (pid: number) => void done.push(`raise ${pid}`),

@@ -41,10 +41,12 @@ function describeDisplay({ width, height, originX, originY }: DisplayGeometry): 
   return `${width}x${height} @${originX},${originY}`
 }
 
+/** For a picture of one program the others are hidden, and a task may be about two. */
 export async function listWindows(run: ActionRun): Promise<CuaActionResult> {
-  const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
-  const lines = visibleWindows.slice(0, MAX_LISTED_WINDOWS).map(({ id, ownerName, title, bounds }, index) => {
-    const place = bounds ? `${bounds.width}x${bounds.height} @${bounds.x},${bounds.y}` : 'bounds unknown'
+  const windows = await run.desktop.windows.listOpenWindows()
+  const lines = windows.slice(0, MAX_LISTED_WINDOWS).map(({ id, ownerName, title, bounds, isOnScreen }, index) => {
+    const shown = bounds ? `${bounds.width}x${bounds.height} @${bounds.x},${bounds.y}` : 'bounds unknown'
+    const place = isOnScreen ? shown : 'hidden until you focus it'
     return oneLine(`${index + 1}. [${id}] ${ownerName || 'unknown'} — ${title || '[untitled]'} (${place})`)
   })
   const answer =
@@ -54,9 +56,8 @@ export async function listWindows(run: ActionRun): Promise<CuaActionResult> {
 
 export async function focusWindow(run: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const { windows } = run.desktop
-  const { visibleWindows } = await windows.listVisibleWindows()
   const type = 'focus_window'
-  const listed = chooseWindow(args, visibleWindows)
+  const listed = chooseWindow(args, await windows.listOpenWindows())
   const owner = listed?.ownerName ?? plainTextOf(args['owner_name']).trim()
   const title = listed?.title ?? plainTextOf(args['title']).trim()
   if (!listed && !owner) {
@@ -79,15 +80,15 @@ export function focusWindowTargetApp(args: ActionArguments, visibleWindows: Wind
   return chooseWindow(args, visibleWindows)?.ownerName || plainTextOf(args['owner_name']).trim() || undefined
 }
 
-function chooseWindow(args: ActionArguments, visibleWindows: WindowInfo[]): WindowInfo | undefined {
+function chooseWindow(args: ActionArguments, windows: WindowInfo[]): WindowInfo | undefined {
   const windowId = numberOf(args['window_id'])
   const position = Math.floor(numberOf(args['index']) ?? 0)
   const owner = plainTextOf(args['owner_name']).trim().toLowerCase()
   const title = plainTextOf(args['title']).trim().toLowerCase()
   return (
-    visibleWindows.find(({ id }) => id === windowId) ??
-    visibleWindows[position - 1] ??
-    visibleWindows.find(
+    windows.find(({ id }) => id === windowId) ??
+    windows[position - 1] ??
+    windows.find(
       (window) =>
         (owner || title) &&
         (!owner || window.ownerName?.toLowerCase() === owner) &&

@@ -41,8 +41,12 @@ export class OpenWindows implements DesktopWindows {
   }
 
   async listVisibleWindows() {
-    const visibleWindows = (await this.#listOthers()).filter(({ isOnScreen, layer }) => isOnScreen && layer === 0)
+    const visibleWindows = (await this.listOpenWindows()).filter(({ isOnScreen }) => isOnScreen)
     return { activeWindow: visibleWindows[0] ?? null, visibleWindows }
+  }
+
+  async listOpenWindows(): Promise<WindowInfo[]> {
+    return (await this.#listOthers()).filter(({ layer }) => layer === 0)
   }
 
   focusProcessByPid(pid: number): Promise<void> {

@@ -249,6 +249,7 @@ test('programs that were hidden come back, also when the app ends before it show
   await until(async () => (await shown()).length === 2)
   assert.deepEqual(await desktop.windows.hideOtherApps('XTerm'), ['Mousepad'])
   await until(async () => (await shown()).length === 1)
+  assert.equal((await desktop.windows.listOpenWindows())[1]?.ownerName, 'Mousepad', 'a model can still choose it')
   await desktop.windows.restoreHiddenApps(['Mousepad'])
   await until(async () => (await shown()).length === 2)
   await desktop.windows.hideOtherApps('XTerm')
