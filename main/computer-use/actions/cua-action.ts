@@ -56,6 +56,8 @@ export type CuaActionResult = {
   /** For the model. */
   message: string
   action: CuaAction
+  /** What the entries of a batch did, up to one that failed. */
+  batch?: CuaAction[]
   /** A data URL that joins the next observation. */
   picture?: string
 }

@@ -240,6 +240,7 @@ const cases: Case[] = [
     context: { allowedApps: ['Editor'] },
     message: 'Batch (3 actions):\n1. press_key: Pressed tab\n2. drag: blocked\n(remaining 1 actions skipped)',
     done: ['keyPress "tab"'],
+    success: false,
   },
   {
     rule: 'without any browser there is nothing to read',

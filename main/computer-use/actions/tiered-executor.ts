@@ -8,7 +8,7 @@ import { type ActionArguments, plainTextOf } from './action-arguments.ts'
 import { type ActionDependencies, ActionRun, failed, NO_ACTION, succeeded } from './action-run.ts'
 import * as browserTools from './browser-tools.ts'
 import { clickElement } from './click-element.ts'
-import type { CuaActionContext, CuaActionResult, CuaToolCall, ExecuteTieredAction } from './cua-action.ts'
+import type { CuaAction, CuaActionContext, CuaActionResult, CuaToolCall, ExecuteTieredAction } from './cua-action.ts'
 import * as pointerTools from './pointer-tools.ts'
 import { pressKey } from './press-key.ts'
 import { typeText } from './type-text.ts'
@@ -77,6 +77,8 @@ export class TieredExecutor {
       return failed('computer_batch requires a non-empty actions array', NO_ACTION)
     }
     const lines: string[] = []
+    const batch: CuaAction[] = []
+    let success = true
     let picture: string | undefined
     for (const [index, entry] of entries.entries()) {
       if (index > 0) await run.pause(BATCH_DELAY_MS)
@@ -84,13 +86,15 @@ export class TieredExecutor {
       const args = isRecord(entry) && isRecord(entry['args']) ? entry['args'] : {}
       const result = await this.#runEntry({ id: `${call.id}_batch_${index}`, name, args }, run.context)
       picture = result.picture ?? picture
+      batch.push(result.action)
       lines.push(`${index + 1}. ${name}: ${result.message}`)
-      if (result.success) continue
+      success = result.success
+      if (success) continue
       lines.push(`(remaining ${entries.length - index - 1} actions skipped)`)
       break
     }
     const message = `Batch (${entries.length} actions, ${run.tierMs}ms):\n${lines.join('\n')}`
-    return { ...succeeded(message, NO_ACTION), ...(picture && { picture }) }
+    return { success, message, action: NO_ACTION, batch, ...(picture && { picture }) }
   }
 
   /** An error is one entry's: without the lines before it, the model would do those again. */

@@ -108,6 +108,18 @@ test('the entries of a batch are read as they are meant, like any call', async (
   assert.deepEqual(done.slice(1), ['keyCombo ["cmd","a"]', 'typeTextFast "90210"', 'keyPress "enter"'])
 })
 
+test('a batch is recorded as what it did, and nothing is called after one that has failed', async () => {
+  const actions = [{ tool: 'press_key', args: { keys: 'tab' } }, { tool: 'drag' }]
+  const { result, done } = await runTask([
+    [
+      ['computer_batch', { actions }],
+      ['press_key', { keys: 'enter' }],
+    ],
+  ])
+  assert.deepEqual(done.slice(1), ['keyPress "tab"'])
+  assert.partialDeepStrictEqual(result.steps[0], { success: false, actions: [{ type: 'key' }, { type: 'drag' }] })
+})
+
 test('what the user stops does not click any more', async () => {
   const user = new AbortController()
   const { result, done } = await runTask([[click], [click, click], [click]], {

@@ -126,14 +126,15 @@ export class StepCalls {
     this.#audit(call)
     this.#countRepeats(call)
     const result = await this.#execute(call)
-    this.outcome.actions.push(result.action)
+    const actions = result.batch ?? [result.action]
+    this.outcome.actions.push(...actions)
     this.#answer(call, result.message)
     if (result.picture) this.outcome.pictures.push(result.picture)
     this.#judgeTree(call, result)
+    if (result.success || actions.length > 1) this.progress.successfulActions++
     if (result.success) {
       run.consecutiveFailures = 0
-      if (result.action.type.startsWith('browser_')) run.hasBrowserIntent = true
-      this.progress.successfulActions++
+      if (actions.some(({ type }) => type.startsWith('browser_'))) run.hasBrowserIntent = true
       if (result.message.includes('[pixels unchanged]')) {
         const { x = '?', y = '?' } = result.action
         log(`[hook:pixel-check] ${call.name} at (${x},${y}) — click may have missed target`)
