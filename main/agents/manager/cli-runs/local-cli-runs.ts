@@ -20,7 +20,7 @@ import type { AgentBrowsing } from '../../runtime/run/agent-parts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { buildTaskText } from '../../runtime/run/run-texts.ts'
 import { classifyEventVisibility } from '../../runtime/run-source.ts'
-import { listInboxForRun, markInboxRead } from '../../runtime/tasks/inbox.ts'
+import { listInboxForRun, markInboxRead, UNREAD_TASKS } from '../../runtime/tasks/inbox.ts'
 import type { TraceSpan } from '../../runtime/tracing/trace-span.ts'
 import { RunTranscriptLog } from '../../runtime/transcripts/run-transcript-log.ts'
 import type { AgentManager } from '../agent-manager.ts'
@@ -356,7 +356,7 @@ export class LocalCliRuns {
     const waiting = listInboxForRun(agentDir, (taskId) => queue.hasRunToCome(taskId))
     if (!waiting.some(({ type }) => type !== 'message')) return
     agentManager
-      .executeAgent(config.id, 'There are unread tasks in your inbox.', { source: 'agent_message' })
+      .executeAgent(config.id, UNREAD_TASKS, { source: 'agent_message' })
       .catch((error) => log(`[agent-wake] Failed to wake agent ${config.id}: ${errorMessage(error)}`))
   }
 

@@ -2,7 +2,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber, isRecord } from '../../../../window-bridge/shapes.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
-import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
+import { hasUnreadTasks } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { isLeftAlone } from './run-rules.ts'
@@ -84,7 +84,7 @@ function countMentions(agent: LoadedAgent | undefined): number {
 
 /** The run that was asked for is over already, and a task has come since. While it goes on, it looks for such tasks at its end. */
 function hasMissedWork({ agentDir, queue }: LoadedAgent): boolean {
-  return queue.listOpen().length === 0 && listUnreadInbox(agentDir).some(({ type }) => type !== 'message')
+  return queue.listOpen().length === 0 && hasUnreadTasks(agentDir)
 }
 
 /** The message, delivery or task that the wake is about: the same source may have several at once. */

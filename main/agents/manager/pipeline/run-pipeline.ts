@@ -8,7 +8,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { ChannelDeliberationEngine } from '../../../channels/index.ts'
 import { lacksService } from '../../../providers/failure-texts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
-import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
+import { hasUnreadTasks, listUnreadInbox, UNREAD_TASKS } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
@@ -77,7 +77,8 @@ export class RunPipeline {
     const { agents, startTriggers, broadcastStatus } = this.#dependencies
     const agent = agents.require(agentId)
     const status = agent.refreshStatus()
-    if (status === 'stopped' || status === 'failed' || status === 'paused') {
+    const rests = status === 'stopped' || status === 'failed' || status === 'paused'
+    if (rests) {
       if (wakesAgent(options)) this.#wake(agent, options)
       else if (!agent.waitsForBudget || !comesOnce(options)) return { output: `Agent is ${status}.`, tokensUsed: 0 }
     }
@@ -87,6 +88,8 @@ export class RunPipeline {
       return { output: 'Duplicate wake suppressed.', tokensUsed: 0 }
     }
     const { job } = queue.enqueue(task, options)
+    // They came while it rested, and woke nobody.
+    if (rests && hasUnreadTasks(agent.agentDir)) queue.enqueue(UNREAD_TASKS, { source: 'agent_message' })
     runState.syncQueueDepth(queue.getQueuedCount())
     const end = this.#waiters.waitForJobCompletion(agent, job.id)
     broadcastStatus(agent)

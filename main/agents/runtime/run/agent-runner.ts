@@ -5,7 +5,7 @@ import { cutText } from '../../../cut-text.ts'
 import { describeBudgetError, describeModelErrorForUser, lacksService } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
 import { tokenCount } from '../../../providers/usage/token-count.ts'
-import { listInboxForRun, markInboxRead } from '../tasks/inbox.ts'
+import { listInboxForRun, markInboxRead, UNREAD_TASKS } from '../tasks/inbox.ts'
 import { AgentLoop, type LoopSetting, type LoopTurn } from './agent-loop.ts'
 import type { AgentBrowsing, AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -278,7 +278,7 @@ export class AgentRunner {
     if (closing.aborted || !run.hasReadInbox || agent.config.status === 'stopped') return
     try {
       if (listInboxForRun(agent.agentDir, agent.hooks.hasRunToCome).some(({ type }) => type !== 'message')) {
-        agent.hooks.requestRun('There are unread tasks in your inbox.')
+        agent.hooks.requestRun(UNREAD_TASKS)
       }
     } catch (error) {
       // This run's answer counts all the same.

@@ -9,7 +9,7 @@ import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { cutText } from '../../../cut-text.ts'
 import { FileMemo } from '../../../files/file-memo.ts'
 import { quoted } from '../../../model-text/quoted.ts'
-import { listUnreadInbox } from './inbox.ts'
+import { listUnreadInbox, markInboxRead } from './inbox.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
 import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'
 import type { TaskNotification } from './task-notification.ts'
@@ -139,7 +139,17 @@ export class AgentTasks {
 
   /** Of an agent that is stopped or deleted: it does nothing more for those who wait. */
   giveBackTasks(): void {
-    for (const task of this.#listAwaited()) this.#tellOwner(task, 'failed', GIVEN_BACK, 'A part of it may be done.')
+    const tasks = this.#listAwaited()
+    const letters = listUnreadInbox(this.#agentDir).filter(({ metadata }) =>
+      tasks.some(({ id }) => id === metadata?.['taskId']),
+    )
+    // Another one may do them by the time it works again.
+    if (letters.length > 0)
+      markInboxRead(
+        this.#agentDir,
+        letters.map(({ id }) => id),
+      )
+    for (const task of tasks) this.#tellOwner(task, 'failed', GIVEN_BACK, 'A part of it may be done.')
   }
 
   #tellOwner(task: DelegatedTask, status: TaskNotification['status'], summary: string, result: string) {

@@ -50,6 +50,14 @@ export function listUnreadInbox(agentDir: string): InboxMessage[] {
     .filter(({ read }) => !read)
 }
 
+/** For the run that reads them. */
+export const UNREAD_TASKS = 'There are unread tasks in your inbox.'
+
+/** Mere messages wait for the next run. */
+export function hasUnreadTasks(agentDir: string): boolean {
+  return listUnreadInbox(agentDir).some(({ type }) => type !== 'message')
+}
+
 /** What a run is to see: a task that gets a run of its own is left to that. */
 export function listInboxForRun(agentDir: string, hasRunToCome: (taskId: string) => boolean): InboxMessage[] {
   return listUnreadInbox(agentDir).filter(({ type, metadata }) => {

@@ -56,9 +56,9 @@ test('an agent that leads others reports on what it was handed itself', async (t
   agentManager.stopAgent(lead.id) // the task itself does not wake it
   const chief = await hire('Chief', { sectionId, isManager: true, agentRole: 'ceo' })
   const [, taskId] = /task (task-\S+)/.exec(await call(chief, 'execute_agent', { agentName: 'Lead', task: 'Plan' }))!
-  assert.match(await call(lead, 'review_task', { taskId, decision: 'accept' }), /was given to you/)
   const report = { agentName: 'Chief', taskId, status: 'completed', summary: 'Planned', result: 'plan.md' }
   assert.equal(await call(lead, 'report_task_status', report), `Reported completed for task ${taskId} to Chief.`)
+  assert.match(await call(lead, 'review_task', { taskId, decision: 'accept' }), /was given to you/)
 })
 
 test('who hands out a task gets the last answer of a worker that reports nothing, and no report under another id', async (t) => {
@@ -103,6 +103,8 @@ test('who hands work to a colleague that rests is told so', async (t) => {
   office.agentManager.stopAgent(bob.id)
   const answer = await office.call(lead, 'execute_agent', { agentName: 'Bob', task: 'Count the roses' })
   assert.match(answer, /^Delegated task task-\S+ to Bob\. Bob is stopped now and reads it only when it works again\.$/)
+  await office.agentManager.executeAgent(bob.id, 'Clean up')
+  await office.until(() => office.agentManager.data.getTaskLedger(bob.id)[0]?.status === 'completed')
 })
 
 test('a second task begins as well, however soon it comes after the end of the first', async (t) => {
