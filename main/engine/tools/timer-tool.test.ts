@@ -8,6 +8,7 @@ const MAX_WAIT_MS = 30_000
 const timers = [
   { minutes: 0.5, label: 'Tea', answer: { minutes: 0.5, label: 'Tea' }, ringsAfter: 0.5 },
   { minutes: 'soon', answer: { minutes: 1, label: 'Timer' }, ringsAfter: 1 },
+  { minutes: '5 minutes', answer: { minutes: 5 }, ringsAfter: 5 },
   { minutes: 0.01, answer: { minutes: 0.1 }, ringsAfter: 0.1 },
   { minutes: 1_440, answer: { minutes: 1_440 }, ringsAfter: 1_440 },
 ]

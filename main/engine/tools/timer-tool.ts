@@ -22,7 +22,7 @@ type Dependencies = {
 export function createTimerTool({ notify, tellOutside, getAccountId, log }: Dependencies) {
   return {
     async set_timer(args, turn?: Pick<ToolTurn, 'externalContext'>) {
-      const minutes = Math.max(Number(args['minutes']) || 1, MIN_MINUTES)
+      const minutes = Math.max(Number.parseFloat(`${args['minutes']}`) || 1, MIN_MINUTES)
       const label = textOf(args['label']) || 'Timer'
       const ringsAt = new Date(Date.now() + minutes * MINUTE_MS)
       if (Number.isNaN(ringsAt.getTime())) return { success: false, error: 'No timer can run that long.' }
