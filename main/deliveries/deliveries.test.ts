@@ -147,7 +147,11 @@ test('only the newest 5,000 are kept', () => {
 })
 
 const longResult = 'The three offers differ by 12 %, and the cheapest one includes the delivery to Berlin.'
+const letter = "Mail to Bob\nHi Bob,\nI'll bring the samples on Tuesday.\nLet me know whether 3 pm works."
+const tasks = 'For spring\n- Writing three posts\n- A stand at the fair\n- Creating a new page'
 const contents: [rule: string, text: string, told: string | null][] = [
+  ['a letter keeps its sentences', letter, letter],
+  ['a list keeps its entries', tasks, tasks],
   ['a mere plan is no delivery', 'Let me check the offers.', null],
   ['findings stay without the plan before them', `I'll compare the offers\n${longResult}`, longResult],
   ['a title stands alone when only plans follow', 'Offers compared\nNow let me write', 'Offers compared'],

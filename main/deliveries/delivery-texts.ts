@@ -18,8 +18,8 @@ const MAX_NARRATION_SHARE = 0.5
 const DEFAULT_THREAD_LIMIT = 12
 const MAX_THREAD_LIMIT = 20
 
-const FENCE = /^\s*(```|~~~)/
 const BULLET = /^[`*\-•·\d.)\s]+/
+const LIST_ITEM = /^\s*([-*•·]|\d+[.)])\s/
 const PLANS =
   /^(I'll|I will|I'm going to|I am going to|Let me|Let's(?! Encrypt)|(First|Next),?\s+I'll|First,?\s+let me|(Then|Now)\s+I'll|Now\s+let me|I should|I need to|I'm now|I am now|I'm about to|I am about to)\b/i
 const PROGRESS =
@@ -39,19 +39,25 @@ function isNarrationLine(line: string): boolean {
   return PLANS.test(text) || (PROGRESS.test(text) && !FIGURE.test(text))
 }
 
+/** Where the plans end. What sounds like one behind that belongs to the result, which may be a letter or a list of tasks. */
+function findResult(lines: string[]): number {
+  let start = lines.findIndex((line) => line.trim() && !isNarrationLine(line))
+  if (start < 0) return lines.length
+  while (LIST_ITEM.test(lines[start]!) && LIST_ITEM.test(lines[start - 1] ?? '')) start--
+  return start
+}
+
 /** null when nothing is left that is worth telling. */
 export function cleanDeliverySummary(text: string, rules: PublicTextRules): string | null {
   const lines = text.replaceAll('\r\n', '\n').split('\n')
-  let isCode = false
-  const told = lines.filter((line) => {
-    if (FENCE.test(line)) isCode = !isCode
-    return isCode || !isNarrationLine(line) // what a program has printed is a result
-  })
-  const cleaned = told
+  const start = findResult(lines)
+  const cleaned = lines
+    .slice(start)
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
-  const share = (lines.length - told.length) / lines.filter((line) => line.trim()).length
+  const countFilled = (some: string[]) => some.filter((line) => line.trim()).length
+  const share = countFilled(lines.slice(0, start)) / countFilled(lines)
   if (!cleaned || (share >= MAX_NARRATION_SHARE && cleaned.length < MIN_RESULT_LENGTH)) return null
   const shown = sanitizePublicAssistantText(cleaned, rules).trim()
   return shown && shown !== PUBLIC_INTERNAL_ANSWER ? shown : null
