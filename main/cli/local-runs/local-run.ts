@@ -9,6 +9,7 @@ import {
 } from '../cli-errors.ts'
 import { withoutNotices } from '../output/cli-notices.ts'
 import type { CliParseResult, CliRunParser } from '../output/cli-run-parser.ts'
+import { setAwakeTimeout } from '../processes/awake-timeout.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { EndOfText } from '../processes/end-of-text.ts'
@@ -106,12 +107,12 @@ async function attempt(run: LocalRun, sessionId: string | null, dependencies: De
     timedOut = true
     child.stop()
   }
-  const timeout = setTimeout(stop, timeoutSec * 1000)
+  const stopTimer = setAwakeTimeout(stop, timeoutSec * 1000)
   signal?.addEventListener('abort', stop)
   child.write(prompt)
   child.endInput()
   const end = await child.ended
-  clearTimeout(timeout)
+  stopTimer()
   signal?.removeEventListener('abort', stop)
 
   if (end.startFailure !== undefined) {

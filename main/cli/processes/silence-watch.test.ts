@@ -21,7 +21,9 @@ for (const [program, Translator] of Object.entries({ codex: CodexTranslator, gem
       isStill = false
       translator.translate(line)
       watch.hear(translator)
-      t.mock.timers.tick(300_000)
+      t.mock.timers.tick(3_600_000) // as a Mac counts a sleep
+      assert.equal(isStill, false)
+      for (let seconds = 10; seconds < 300; seconds += 10) t.mock.timers.tick(10_000)
       return isStill ? '' : line
     })
     assert.match(allowed.join(''), /^\{"type":"(?:item\.started|tool_use)"[^\n]*$/)
