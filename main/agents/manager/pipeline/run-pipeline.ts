@@ -78,9 +78,10 @@ export class RunPipeline {
     const agent = agents.require(agentId)
     const status = agent.refreshStatus()
     const rests = status === 'stopped' || status === 'failed' || status === 'paused'
-    if (rests) {
-      if (wakesAgent(options)) this.#wake(agent, options)
-      else if (!agent.waitsForBudget || !comesOnce(options)) return { output: `Agent is ${status}.`, tokensUsed: 0 }
+    const isWoken = rests && wakesAgent(options)
+    if (isWoken) this.#wake(agent, options)
+    else if (rests && !(agent.waitsForBudget && comesOnce(options))) {
+      return { output: `Agent is ${status}.`, tokensUsed: 0 }
     }
     if (agent.isQuiet && (isAskedByUser(options) || (options.source ?? 'direct') === 'direct')) startTriggers(agent)
     const { queue, runState, idempotency } = agent
@@ -89,7 +90,7 @@ export class RunPipeline {
     }
     const { job } = queue.enqueue(task, options)
     // They came while it rested, and woke nobody.
-    if (rests && hasUnreadTasks(agent.agentDir)) queue.enqueue(UNREAD_TASKS, { source: 'agent_message' })
+    if (isWoken && hasUnreadTasks(agent.agentDir)) queue.enqueue(UNREAD_TASKS, { source: 'agent_message' })
     runState.syncQueueDepth(queue.getQueuedCount())
     const end = this.#waiters.waitForJobCompletion(agent, job.id)
     broadcastStatus(agent)
