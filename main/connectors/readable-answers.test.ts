@@ -18,7 +18,9 @@ const issue = { id: 5, url: `${GITHUB}/issues/5`, node_id: 'I', number: 5, label
 const subject = { title: 'Basket', url: `${GITHUB}/issues/5` }
 const file = { path: 'a.md', encoding: 'base64', content: 'R3LDvMOfZQo=\n' }
 const text = (text: string) => ({ type: 'text', text })
+const linked = { ...text('gone'), marks: [{ type: 'link', attrs: { href: 'https://x.example' } }] }
 const inUtc = (time: string) => ({ dateTime: `2027-01-05T${time}:00.0000000`, timeZone: 'UTC' })
+const inNewYork = (time: string) => ({ dateTime: `2027-01-${time}:00`, timeZone: 'America/New_York' })
 const HTML = `<style>p{}</style>
 
 <p>Hi</p>
@@ -55,13 +57,13 @@ const answers = [
   },
   {
     url: 'https://api.atlassian.com/ex/jira/1/rest/api/3/issue/SHOP-1',
-    answer: { self: 'x', fields: { customfield_1: null, description: { content: [text('It is '), text('gone')] } } },
-    plain: { fields: { description: { content: 'It is gone' } } },
+    answer: { self: 'x', fields: { customfield_1: null, description: { content: [text('It is '), linked] } } },
+    plain: { fields: { description: { content: 'It is [gone](https://x.example)' } } },
   },
   {
     url: 'https://graph.microsoft.com/v1.0/me/messages',
-    answer: { value: [{ body: { contentType: 'html', content: HTML } }] },
-    plain: { value: [{ body: 'Hi\n\nConfirm\n\nConfirm: https://x.example/?a=1&b=2' }] },
+    answer: { '@odata.count': 70, value: [{ webLink: 'x', body: { contentType: 'html', content: HTML } }] },
+    plain: { '@odata.count': 70, value: [{ body: 'Hi\n\nConfirm\n\nConfirm: https://x.example/?a=1&b=2' }] },
   },
   {
     url: 'https://api.linear.app/graphql',
@@ -76,19 +78,31 @@ const answers = [
     },
   },
   {
-    url: 'https://graph.microsoft.com/v1.0/me/calendarview',
+    url: 'https://graph.microsoft.com/v1.0/me/calendarview?$select=start,end,webLink',
     answer: {
       value: [
-        { isAllDay: false, start: inUtc('14:00') },
-        { isAllDay: true, start: inUtc('00:00') },
+        { webLink: 'x', start: inUtc('00:00'), end: inUtc('14:00') },
+        { isAllDay: false, start: inUtc('00:00'), end: inUtc('00:00') },
+        { start: inUtc('00:00'), end: inUtc('00:00') },
       ],
     },
     plain: {
       value: [
-        { isAllDay: false, start: { dateTime: '2027-01-05T09:00:00', timeZone: 'America/New_York' } },
-        { isAllDay: true, start: inUtc('00:00') },
+        { webLink: 'x', start: inNewYork('04T19:00'), end: inNewYork('05T09:00') },
+        { isAllDay: false, start: inNewYork('04T19:00'), end: inNewYork('04T19:00') },
+        { start: inUtc('00:00'), end: inUtc('00:00') },
       ],
     },
+  },
+  {
+    url: 'https://docs.googleapis.com/v1/documents/1',
+    answer: {
+      elements: [
+        { textRun: { content: 'See ', textStyle: { bold: true } } },
+        { textRun: { content: 'here', textStyle: { link: { url: 'https://x.example' } } } },
+      ],
+    },
+    plain: { elements: 'See [here](https://x.example)' },
   },
   {
     url: 'https://slides.googleapis.com/v1/presentations/1',

@@ -14,7 +14,7 @@ export const WENT_WELL = '(It went well. The service has answered nothing else.)
 
 /**
  * By the beginning of the addresses, the names of what nobody misses there: looks, addresses of the API itself, and what is said
- * elsewhere in the same answer. What has to be sent back when something is changed stays.
+ * elsewhere in the same answer. What has to be sent back when something is changed stays, and what the request itself names.
  */
 const REMARKS: Record<string, RegExp> = {
   'api.notion.com': named``,
@@ -23,7 +23,7 @@ const REMARKS: Record<string, RegExp> = {
     first_name last_name who_can_share_contact_card team_id user_team context_team_id shared_team_ids
     is_(?!bot|archived|private|member|im$).+ unlinked creator last_set updated previous_names properties
     media_display_type pretty_type permalink_public public_url_shared display_as_bot file_access has_rich_preview editable`,
-  'docs.googleapis.com': named`textStyle documentStyle namedStyles`,
+  'docs.googleapis.com': named`documentStyle namedStyles`,
   'slides.googleapis.com': named`masters layouts notesMaster transform size style (?!slide).+Properties`,
   'sheets.googleapis.com': named`spreadsheetTheme .+Format .+Metadata`,
   'www.googleapis.com/calendar/': named`
@@ -39,7 +39,7 @@ const REMARKS: Record<string, RegExp> = {
     self expand avatar.+ iconUrl statusCategory statuscategorychangedate votes watches workratio creator active timeZone
     accountType hierarchyLevel simplified projectTypeKey`,
   'graph.microsoft.com': named`
-    @odata\.(?!nextLink).+ changeKey conversationIndex parentFolderId internetMessageId webLink inferenceClassification`,
+    @odata\.(?!nextLink|count).+ changeKey conversationIndex parentFolderId internetMessageId webLink inferenceClassification`,
 }
 
 function named({ raw: [names = ''] }: TemplateStringsArray): RegExp {
@@ -62,7 +62,7 @@ export async function withReadableAnswer(url: string, answer: string): Promise<s
   const isGithubs = isGithubAddress(url)
   // Called for the innermost values first.
   const plain: unknown = JSON.parse(answer, (name, value) => {
-    if (name && (value === null || remarks.test(name))) return undefined
+    if (name && (value === null || (remarks.test(name) && !url.includes(name)))) return undefined
     return isGithubs ? toPlainGithub(name, value) : toPlain(name, value)
   })
   return JSON.stringify(isGithubs ? withNextPage(url, plain) : plain)
@@ -80,6 +80,7 @@ function findRemarks(url: string): RegExp | undefined {
 
 function toPlain(name: string, value: unknown): unknown {
   if (name === 'paragraphStyle' && isRecord(value)) return value.namedStyleType // tells the headings
+  if (name === 'textStyle' && isRecord(value)) return value.link
   if (Array.isArray(value)) {
     const pieces = value.map(readPiece)
     return pieces.length > 0 && pieces.every(isText) ? pieces.join('') : value
@@ -87,7 +88,9 @@ function toPlain(name: string, value: unknown): unknown {
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(mailToText(value.content)) // in Outlook and Teams
-  if (value.isAllDay === false) return { ...value, start: toUsersTime(value.start), end: toUsersTime(value.end) }
+  if (isRecord(value.start) && isRecord(value.end) && !lastsWholeDays(value)) {
+    return { ...value, start: toUsersTime(value.start), end: toUsersTime(value.end) }
+  }
   const { nodes, pageInfo } = value
   if (Array.isArray(nodes) && nodes.length === LINEAR_PAGE_SIZE && !pageInfo) return { message: MORE_NODES, ...value }
   if (value.object !== 'block' || !isText(value.type)) return value
@@ -102,19 +105,24 @@ function toPlainMessage(ts: string, message: Record<string, unknown>) {
   return { time, ...message, ...(isTyped && { client_msg_id: undefined, blocks: undefined }) }
 }
 
+/** Of an event in Outlook. Only its times tell where nothing else was asked for. */
+function lastsWholeDays({ isAllDay, start, end }: Record<string, unknown>): boolean {
+  return isAllDay === undefined ? /T00:00.*T00:00/.test(JSON.stringify([start, end])) : isAllDay === true
+}
+
 /** Outlook tells in UTC when a meeting begins: some models would name that hour to the user. */
-function toUsersTime(moment: unknown): unknown {
-  if (!isRecord(moment) || moment.timeZone !== 'UTC') return moment
+function toUsersTime(moment: Record<string, unknown>) {
   const time = new Date(`${moment.dateTime}Z`)
+  if (moment.timeZone !== 'UTC' || Number.isNaN(time.getTime())) return moment
   return { dateTime: time.toLocaleString('sv').replace(' ', 'T'), timeZone: getTimeZone() }
 }
 
 /** Of a text that stands there in pieces, as in Notion, Google Docs and Jira; undefined for anything else. */
 function readPiece(piece: unknown): unknown {
   if (!isRecord(piece)) return undefined
-  const { plain_text: text, href, textRun, paragraphMarker } = piece
-  if (isText(text)) return href ? `[${text}](${href})` : text
-  if (isRecord(textRun)) return textRun.content
-  if (paragraphMarker) return '' // in Google Slides, before each paragraph
-  return piece.type === 'text' ? piece.text : undefined
+  if (piece.paragraphMarker) return '' // in Google Slides, before each paragraph
+  const { content } = isRecord(piece.textRun) ? piece.textRun : {}
+  const text = piece.plain_text ?? content ?? (piece.type === 'text' ? piece.text : undefined)
+  const [, address] = /"(?:href|url)":"(http[^"]+)"/.exec(JSON.stringify(piece)) ?? []
+  return isText(text) && address ? `[${text}](${address})` : text
 }
