@@ -1,4 +1,5 @@
 /** GitHub has the files of a repository in base64, which no model reads or writes without mistakes. */
+import { isUtf8 } from 'node:buffer'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseToolArguments } from '../model-text/tool-arguments.ts'
 import { readEncodedFile } from './google/readable-mails.ts'
@@ -43,9 +44,9 @@ export function withEncodedFile(url: string, body: string): string {
   return JSON.stringify({ ...request, content: Buffer.from(request.content).toString('base64') })
 }
 
-/** Also where a model has miscounted: GitHub refuses that, and no word is as long. */
+/** Also where a model has miscounted: GitHub refuses that, and no word is as long. A word such as "test" is none: it means no text. */
 function isBase64(text: string): boolean {
   const characters = text.replace(/[\r\n]/g, '')
-  const hasLength = characters.length % 4 === 0 || characters.length > LONGEST_WORD
-  return hasLength && /^[A-Za-z0-9+/]*={0,2}$/.test(characters)
+  if (!/^[A-Za-z0-9+/]*={0,2}$/.test(characters)) return false
+  return characters.length > LONGEST_WORD || (characters.length % 4 === 0 && isUtf8(Buffer.from(characters, 'base64')))
 }

@@ -128,6 +128,7 @@ test('a file that a model writes as text reaches GitHub in base64', () => {
   const write = (content: string) =>
     JSON.parse(withEncodedText(`${GITHUB}/contents/a.md`, JSON.stringify({ content, sha: 's' })))
   assert.deepEqual(write('Grüße\n'), { content: 'R3LDvMOfZQo=', sha: 's' })
+  assert.deepEqual(write('test'), { content: 'dGVzdA==', sha: 's' })
   for (const content of [file.content, 'R3LDvMOf'.repeat(9).slice(1)]) {
     assert.deepEqual(write(content), { content, sha: 's' })
   }
