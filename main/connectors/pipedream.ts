@@ -19,7 +19,7 @@ export type PipedreamProxyRequest = {
   appSlug: string
   url: string
   method?: string | undefined
-  /** JSON. */
+  /** JSON or a form. */
   body?: string | undefined
 }
 

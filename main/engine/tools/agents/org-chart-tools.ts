@@ -3,11 +3,10 @@ import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../../../agents/agent-config.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
+import { fitsAnswer } from '../fits-answer.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const SCOPES = ['executive', 'division', 'department'] as const
-/** Of a longer one the last divisions would be cut off, and made a second time. */
-const MAX_BOARD_LENGTH = 10_000
 const FAILURE = { success: false } as const
 
 export function createOrgChartTools(kit: AgentToolKit) {
@@ -50,7 +49,7 @@ export function createOrgChartTools(kit: AgentToolKit) {
 
     list_org_board: kit.tool(() => {
       const board = orgBoard.snapshotOrgBoard(getOrgId())
-      if (JSON.stringify(board).length <= MAX_BOARD_LENGTH) return board
+      if (fitsAnswer(board)) return board // the last divisions would be cut off, and made a second time
       const divisions = board.divisions.map(({ departments, ...division }) => ({
         ...division,
         departments: departments.map(({ workers, ...department }) => ({ ...department, workers: workers.length })),
