@@ -88,7 +88,7 @@ Look at what the user needs, then take the first of these that can do it.`
 const CONNECTORS = `## 1. Connectors / MCP tools (FASTEST — always check first)
 
 A service that has a connector is always used through it, never through a browser:
-- Gmail: the Gmail connector tools (\`mcp__claude_ai_Gmail__gmail_*\`). Never open the Gmail website in the browser.
+- Gmail: \`tarvio_gmail_*\`, the account that the user has connected in Tarvio. Only where you have none of these, another Gmail connector (\`mcp__claude_ai_Gmail__gmail_*\`). Never open the Gmail website in the browser.
 - Google Calendar, Notion and Figma: their connectors.
 - Any other service with an MCP tool: that tool.
 
