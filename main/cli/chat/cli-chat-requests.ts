@@ -31,21 +31,26 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
   const { userFacts, factExtraction, tarvioEngine } = dependencies
 
   /** What is known of the user stands before the prompt, and what the prompt tells of them is learnt. */
-  const withUserFacts = (prompt: string, tabId: string) => {
-    tarvioEngine.noteCliPrompt(tabId)
+  const withUserFacts = (prompt: string) => {
     void factExtraction.extractUserMemoryFromText(readSentPrompt(prompt).text)
     return userFacts.getUserMemoryCliPrefix() + prompt
+  }
+
+  /** The last of `prompts` follows. Without one, a plan is carried out where the user has asked for it. */
+  const notePrompt = (tabId: string, prompts: string[] = []) => {
+    if (prompts.at(-1)) tarvioEngine.noteCliPrompt(tabId)
   }
 
   answer('dori:claude-code-start', (tabId, folder, digest, model, permissionMode, prompts) => {
     logMain(
       `IPC CLAUDE_CODE_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'} perm=${permissionMode || 'default'}`,
     )
+    notePrompt(tabId, prompts)
     return claudeCodeManager.startSession({ tabId, folder, digest, model, permissionMode, prompts })
   })
   answer('dori:claude-code-send', (prompt, tabId) => {
     logMain(`IPC CLAUDE_CODE_SEND: tab=${tabId}`)
-    return claudeCodeManager.sendMessage(withUserFacts(prompt, tabId), tabId)
+    return claudeCodeManager.sendMessage(withUserFacts(prompt), tabId)
   })
   answer('dori:claude-code-stop', (tabId) => {
     logMain(`IPC CLAUDE_CODE_STOP: tab=${tabId}`)
@@ -54,11 +59,12 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
 
   answer('dori:codex-start', (tabId, digest, folder, model, prompts) => {
     logMain(`IPC CODEX_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
+    notePrompt(tabId, prompts)
     return codexManager.startSession(tabId, { digest, prompts, folder, model })
   })
   answer('dori:codex-send', (prompt, tabId, { images = [] } = {}) => {
     logMain(`IPC CODEX_SEND: tab=${tabId}${images.length ? ` images=${images.length}` : ''}`)
-    return codexManager.sendMessage(withUserFacts(prompt, tabId), tabId, { images })
+    return codexManager.sendMessage(withUserFacts(prompt), tabId, { images })
   })
   answer('dori:codex-stop', (tabId) => {
     logMain(`IPC CODEX_STOP: tab=${tabId}`)
@@ -67,11 +73,12 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
 
   answer('dori:gemini-start', (tabId, model, digest, folder, prompts) => {
     logMain(`IPC GEMINI_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
+    notePrompt(tabId, prompts)
     return geminiManager.startSession(tabId, { digest, prompts, folder, ...(model && { model }) })
   })
   answer('dori:gemini-send', async (prompt, tabId, { files = [] } = {}) => {
     logMain(`IPC GEMINI_SEND: tab=${tabId}`)
-    return (await geminiManager.sendMessage(withUserFacts(prompt, tabId), tabId, { files })) === true
+    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId, { files })) === true
   })
   answer('dori:gemini-stop', (tabId) => {
     logMain(`IPC GEMINI_STOP: tab=${tabId}`)
@@ -81,11 +88,12 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
   answer('dori:ollama-code-start', (tabId, folder, digest, permissionMode, model, prompts) => {
     const chosen = `perm=${permissionMode || 'bypassPermissions'} model=${model || 'default'}`
     logMain(`IPC OLLAMA_CODE_START: tab=${tabId} cwd=${folder || '~'} ${chosen}`)
+    notePrompt(tabId, prompts)
     return ollamaClaudeBridge.start({ tabId, folder, digest, prompts, permissionMode, model })
   })
   answer('dori:ollama-code-send', (prompt, tabId) => {
     logMain(`IPC OLLAMA_CODE_SEND: tab=${tabId}`)
-    return ollamaClaudeBridge.send(withUserFacts(prompt, tabId), tabId)
+    return ollamaClaudeBridge.send(withUserFacts(prompt), tabId)
   })
   answer('dori:ollama-code-stop', () => {
     logMain('IPC OLLAMA_CODE_STOP')
