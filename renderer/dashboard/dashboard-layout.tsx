@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useState } from 'react'
-import { Button, IconButton, icons, Loading, PanelPage } from '../kit/index.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { Button, EmptyState, IconButton, icons, Loading, OnFailure, PanelPage } from '../kit/index.ts'
 import { OrgSwitcher } from '../org/switcher/org-switcher.tsx'
 import type { DashboardPage } from '../state/navigation-store.ts'
 import { useChatStore, useEditorStore, useNavigationStore } from '../stores.ts'
@@ -58,9 +59,16 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
         </Suspense>
         {activePage !== 'office' && (
           <div className="dashboard-scroll">
-            <Suspense fallback={<Loading text="Loading…" />}>
-              <Page />
-            </Suspense>
+            <OnFailure
+              key={activePage}
+              show={(error) => (
+                <EmptyState failed icon={icons.warning} title="This page can't be shown" hint={errorMessage(error)} />
+              )}
+            >
+              <Suspense fallback={<Loading text="Loading…" />}>
+                <Page />
+              </Suspense>
+            </OnFailure>
           </div>
         )}
         {mayShowSidebar && (

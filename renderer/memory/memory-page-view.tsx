@@ -1,9 +1,9 @@
 import { AnimatePresence } from 'motion/react'
 import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { Button, icons } from '../kit/index.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { Button, icons, OnFailure } from '../kit/index.ts'
 import { openMemoryPage, useDepartmentStore } from '../stores.ts'
-import { CanvasFailure } from './canvas/canvas-failure.tsx'
 import { GraphCanvas } from './canvas/graph-canvas.tsx'
 import { MapMessage } from './canvas/map-message.tsx'
 import { computeColorScale } from './graph/colors.ts'
@@ -95,11 +95,13 @@ function GraphMap({ width, height }: { width: number; height: number }) {
     <>
       {isDrawn && mode === 2 && <GraphCanvas {...props} focusNodeId={focusNodeId} />}
       {isDrawn && mode === 3 && (
-        <CanvasFailure>
+        <OnFailure
+          show={(error) => <MapMessage isFailure>The map can't be shown in 3D here: {errorMessage(error)}</MapMessage>}
+        >
           <Suspense fallback={<MapMessage>Loading 3D…</MapMessage>}>
             <GraphCanvas3D {...props} />
           </Suspense>
-        </CanvasFailure>
+        </OnFailure>
       )}
       {isEmpty && <MapMessage>No memories yet. What your agents learn appears here.</MapMessage>}
       <GraphLegend graph={graph} colorScale={colorScale} />

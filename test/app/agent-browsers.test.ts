@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, chat } from '../fakes/outside.ts'
@@ -14,7 +16,7 @@ const SHOP = `<title>Shop</title><input aria-label="Size" style="display: block;
   <button onclick="document.title = 'Bought'">Buy now</button>`
 
 test('an agent buys only what the user allows, and the user watches its browser and works in it', async (t) => {
-  const { outside, page } = await openApp(t)
+  const { outside, device, page } = await openApp(t)
   const answers: Answer[] = []
   const done = chat(['Done.'])
   outside.on(
@@ -111,4 +113,13 @@ test('an agent buys only what the user allows, and the user watches its browser 
   await expectAccessible(page)
   await page.keyboard.press('ArrowLeft')
   await page.getByText('Step 1 of 2: navigate').waitFor()
+
+  const recordings = join(device.home, '.tarvio/users/user_1/agents', agentId, 'browser-recordings/index.jsonl')
+  const undrawable = { ts: Date.now(), action: 'undrawable', runId: 'odd', pageTitle: {} }
+  appendFileSync(recordings, `${JSON.stringify(undrawable)}\n`)
+  await page.getByRole('button', { name: '← Back' }).click()
+  await page.getByRole('button', { name: 'Step 1: undrawable' }).click()
+  await page.getByText("This page can't be shown").waitFor()
+  await page.getByRole('button', { name: 'Activity' }).click()
+  await page.getByText('0 tasks').waitFor()
 })

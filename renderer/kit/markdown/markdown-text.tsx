@@ -3,11 +3,11 @@ import { memo, type ReactNode, useCallback, useMemo } from 'react'
 import ReactMarkdown, { defaultUrlTransform, type Options, type UrlTransform } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import remarkMath from 'remark-math'
+import { OnFailure } from '../on-failure.tsx'
 import { CodeBlock } from './code-block.tsx'
 import type { MarkdownElements, MarkdownProps } from './markdown.tsx'
 import { type Code, codeOfBlock, markdownBlocks } from './markdown-blocks.ts'
 import { BASIC_ELEMENTS, Formula } from './markdown-elements.tsx'
-import { PlainOnFailure } from './plain-on-failure.tsx'
 import { drawPlainTags } from './plain-tags.ts'
 
 type DrawCode = (code: Code) => ReactNode
@@ -45,9 +45,9 @@ const Block = memo(({ text, rendering, drawCode }: BlockProps) => {
   const code = codeOfBlock(text)
   if (!code && (ENDLESS_NESTING.test(text) || ENDLESS_MARKS.test(text))) return <p>{text}</p>
   return (
-    <PlainOnFailure text={text}>
+    <OnFailure show={() => <p>{text}</p>}>
       {code ? drawCode(code) : <ReactMarkdown {...rendering}>{text}</ReactMarkdown>}
-    </PlainOnFailure>
+    </OnFailure>
   )
 })
 
