@@ -1,10 +1,12 @@
 /** Carries out what a model has called in one answer: first what only looks, then one action after the other. */
 import { setTimeout as wait } from 'node:timers/promises'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 import type { CuaAction, CuaActionResult, CuaToolCall, ExecuteTieredAction } from '../actions/cua-action.ts'
 import { findElementById } from '../actions/element-lookup.ts'
 import { focusWindowTargetApp } from '../actions/window-tools.ts'
+import type { DesktopWindows } from '../desktop/desktop.ts'
 import type { AxBridge } from '../desktop/elements.ts'
 import type { AutomationSafety } from '../safety/automation-safety.ts'
 import type { CuaMessage } from './cua-session.ts'
@@ -15,12 +17,15 @@ import { CUA_OBSERVATION_TOOLS, runToolWithTimeout } from './tool-timeouts.ts'
 const BETWEEN_ACTIONS_MS = 200
 const ARGUMENTS_LOGGED = 80
 const MANY_FAILURES = 3
+/** What they type goes to whatever window is in front. */
+const KEYBOARD_TOOLS = new Set(['press_key', 'type_text', 'computer_batch'])
 const TOO_EARLY =
   'you must actually use tools (click_element, type_text, press_key) to complete the task first. Look at the accessibility tree and take action.'
 
 type Dependencies = {
   executeTieredAction: ExecuteTieredAction
   bridge: AxBridge
+  windows: Pick<DesktopWindows, 'listVisibleWindows'>
   safety: Pick<AutomationSafety, 'checkAppAllowlist'>
   allowedApps: string[] | undefined
   signal: AbortSignal
@@ -125,7 +130,7 @@ export class StepCalls {
     }
     this.#audit(call)
     this.#countRepeats(call)
-    const result = await this.#execute(call)
+    const result = (place.isFirst && (await this.#refuseOtherWindow(call))) || (await this.#execute(call))
     const actions = result.batch ?? [result.action]
     this.outcome.actions.push(...actions)
     this.#answer(call, result.message)
@@ -182,6 +187,17 @@ export class StepCalls {
     const target = name === 'focus_window' ? focusWindowTargetApp(args, this.#sight.current.visibleWindows) : undefined
     const { allowed, reason } = await safety.checkAppAllowlist(allowedApps, name, undefined, target)
     return allowed ? null : reason || 'App not allowed'
+  }
+
+  /** While the model was thinking, another program may have opened a dialog: an Enter would answer that. */
+  async #refuseOtherWindow({ name, args }: CuaToolCall): Promise<CuaActionResult | null> {
+    if (!KEYBOARD_TOOLS.has(name) || args.element_id) return null
+    const { activeWindow: seen } = this.#sight.current
+    const { activeWindow: front } = await this.#dependencies.windows.listVisibleWindows()
+    if (!seen || !front || front.ownerPID === seen.ownerPID) return null
+    const window = oneLine(`${front.ownerName} — ${front.title || '[untitled]'}`)
+    const reason = `Nothing was done: another window has come to the front (${window}). Look at it first.`
+    return { success: false, message: reason, action: { type: 'fail', reason } }
   }
 
   async #execute(call: CuaToolCall): Promise<CuaActionResult> {
