@@ -123,6 +123,7 @@ export class SubtaskSight {
     const { reader, apps, windows, observer, log } = this.#services
     const run = this.#run
     this.#picture = null
+    await observer.returnToHiddenApp()
     const [reading, front, { activeWindow, visibleWindows }] = await Promise.all([
       reader.readAccessibilityTree(),
       apps.getFrontmostApp().catch(() => null),

@@ -148,6 +148,8 @@ test('other programs are hidden for a picture, but never the one behind the chat
       done.push(`keep ${kept}`)
       return ['Mail']
     },
+    listOpenWindows: async () => [{ ...windowOf('Mail', 'Inbox'), isOnScreen: false }],
+    activateWindowOwner: async ({ id }: { id: number }) => void done.push(`return to ${id}`),
     restoreHiddenApps: async (names: string[]) => void done.push(`show ${names}`),
   }
   const dependencies = { screen, windows, log: () => {} } as never
@@ -157,7 +159,8 @@ test('other programs are hidden for a picture, but never the one behind the chat
   assert.deepEqual(observer.screen, { width: 1_920, height: 1_080 })
   assert.equal(await observer.captureCuaScreenshot(), 'data:chat')
   assert.equal(await observer.captureCuaScreenshot(), 'data:desktop')
+  await observer.returnToHiddenApp()
   await observer.restoreHiddenApps()
   await observer.restoreHiddenApps()
-  assert.deepEqual(done, ['keep Notes', 'show Mail'])
+  assert.deepEqual(done, ['keep Notes', 'return to 1', 'show Mail'])
 })

@@ -83,6 +83,16 @@ export class TurnObserver {
     await wait(HIDE_DELAY_MS)
   }
 
+  /** Once the dialog of another program is closed, nothing would be left on the screen of the one that was hidden behind it. */
+  async returnToHiddenApp(): Promise<void> {
+    if (this.#hiddenApps.size === 0) return
+    const { windows } = this.#dependencies
+    const open = await windows.listOpenWindows()
+    if (open.some(({ isOnScreen }) => isOnScreen)) return
+    const hidden = open.find(({ ownerName }) => this.#hiddenApps.has(ownerName))
+    if (hidden) await windows.activateWindowOwner({ id: hidden.id, pid: hidden.ownerPID })
+  }
+
   /** At the end of each subtask. */
   async restoreHiddenApps(): Promise<void> {
     const { windows, log } = this.#dependencies
