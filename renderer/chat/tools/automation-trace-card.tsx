@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { CuaRunRecord } from '../../../window-bridge/automation-traces.ts'
 import { settle } from '../../../window-bridge/result.ts'
 import { CuaTraceReplay } from '../../automation/trace-replay.tsx'
+import { stripMd } from '../../deliveries/plain-text.ts'
 import { Badge, Button, ToolCard } from '../../kit/index.ts'
 import { openFile } from './open-file.ts'
 import { type AutomationTraceResult, parseAutomationTraceResult } from './tool-results.ts'
@@ -32,7 +33,7 @@ function TraceCard({ trace, surface }: { trace: AutomationTraceResult; surface: 
       }
     >
       <div className="trace">
-        <p>{summary ?? 'Saved replayable trace from this desktop-control run.'}</p>
+        <p>{stripMd(summary ?? '') || 'Saved replayable trace from this desktop-control run.'}</p>
         <span>{stepsTaken} steps</span>
         {tracePath && (
           <Button kind="text" onClick={() => openFile(tracePath)}>
