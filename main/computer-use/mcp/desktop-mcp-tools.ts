@@ -1,5 +1,6 @@
 /** Operates the user's desktop for a coding CLI, and shows it what has become of each action. */
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 import { numberOf, plainTextOf, splitKeys } from '../actions/action-arguments.ts'
@@ -15,7 +16,6 @@ import { getPostActionDelay } from '../desktop/post-action-delays.ts'
 import { describePictureSize } from '../desktop/target-display.ts'
 
 const OPENING_MS = 500
-const COMPARED_SQUARE = 200
 /** Longer texts go over the clipboard. */
 const MAX_TYPED_LENGTH = 5
 const TEXT_SHOWN = 50
@@ -220,7 +220,7 @@ class ToolCall {
     }))
   }
 
-  /** Compares what lies around the pointer before and after. */
+  /** Compares the whole display before and after: a text appears where the keyboard is, not the pointer. */
   async #change(
     name: string,
     work: () => Promise<void>,
@@ -228,21 +228,15 @@ class ToolCall {
     describe: (hasChanged: boolean, ms: number) => { text: string; isError?: boolean },
   ): Promise<DesktopToolResult> {
     const start = Date.now()
-    const before = await this.#captureUiState()
+    const before = await this.#takeShot()
     await work()
     await wait(delay)
     const shot = await this.#takeShot()
-    const hasChanged = uiStateChanged(before, await this.#captureUiState())
+    const hasChanged = !isDeepStrictEqual(before, shot)
     const ms = Date.now() - start
     this.#dependencies.log(`${name} — ${hasChanged ? 'UI changed' : 'NO CHANGE'} (${ms}ms)`)
     const { text, isError } = describe(hasChanged, ms)
     return { content: [{ type: 'text', text }, ...shot], ...(isError && { isError: true }) }
-  }
-
-  async #captureUiState(): Promise<string> {
-    const { input, screen } = this.#dependencies
-    const { x, y } = await input.getCursorPosition()
-    return screen.captureRegionHash(x, y, COMPARED_SQUARE).catch(() => '')
   }
 
   async #withShot(text: string | (() => string)): Promise<DesktopToolResult> {
@@ -267,11 +261,6 @@ class ToolCall {
 
 function say(text: string): DesktopToolResult {
   return { content: [{ type: 'text', text }] }
-}
-
-/** Without both hashes it can't be told. */
-function uiStateChanged(before: string, after: string): boolean {
-  return before === '' || after === '' || before !== after
 }
 
 function describeDisplay({ id, originX, originY, width, height }: DisplayGeometry, gap: string): string {
