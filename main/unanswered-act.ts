@@ -3,6 +3,11 @@ import { isRecord } from '../window-bridge/shapes.ts'
 /** Read as a failure, the act would be repeated by most models: a mail would go out twice, an order be placed again. */
 export const MAY_BE_DONE = 'It may have been done all the same. Check that before you do it again.'
 
+/** Until the answer begins. */
+const ANSWER_TIMEOUT_MS = 15_000
+/** Until it ends: a long document may come over a slow line. */
+const DOWNLOAD_TIMEOUT_MS = 120_000
+
 const READING = ['GET', 'HEAD', 'OPTIONS']
 /** The request was on its way. Any other failure comes before that. */
 const LOST_ANSWER =
@@ -21,13 +26,21 @@ export function isUnanswered(status: number, method = 'GET'): boolean {
 }
 
 /** For requests that a model asks for. */
-export async function tellingDoubt(answer: Promise<Response>, service: string, method?: string): Promise<Response> {
+export async function tellingDoubt(
+  send: (signal: AbortSignal) => Promise<Response>,
+  { service, method, signal }: { service: string; method?: string | undefined; signal?: AbortSignal | undefined },
+): Promise<Response> {
   const silence = `${service} gave no answer.`
   const doubt = `${silence} ${MAY_BE_DONE}`
-  const response = await answer.catch((error) => {
-    if (mayBeDone(error, method)) throw new Error(doubt)
-    throw error.name === 'TimeoutError' ? new Error(silence) : error // or the user would read of no network
-  })
+  const waiting = new AbortController()
+  const timer = setTimeout(() => waiting.abort(new DOMException(silence, 'TimeoutError')), ANSWER_TIMEOUT_MS)
+  const signals = [waiting.signal, AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS), ...(signal ? [signal] : [])]
+  const response = await send(AbortSignal.any(signals))
+    .catch((error) => {
+      if (mayBeDone(error, method)) throw new Error(doubt)
+      throw error.name === 'TimeoutError' ? new Error(silence) : error // or the user would read of no network
+    })
+    .finally(() => clearTimeout(timer))
   if (isUnanswered(response.status, method)) throw new Error(doubt)
   return response
 }

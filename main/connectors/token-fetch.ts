@@ -7,8 +7,6 @@ import { CONNECTOR_PROVIDERS, headersFor } from './connector-providers.ts'
 import { withTrueStatus } from './slack-refusal.ts'
 import { againWhenLimited } from './when-limited.ts'
 
-const REQUEST_TIMEOUT_MS = 15_000
-
 export type TokenFetchDependencies = {
   connectorManager: Pick<ConnectorManager, 'ensureFreshAccessToken' | 'refreshAccessToken'>
   healthDaemon: Pick<ConnectorHealthDaemon, 'forceRecheck'>
@@ -35,14 +33,15 @@ export async function fetchWithToken(
 
   const sendOnce = (accessToken: string) => {
     if (account !== getCurrentAccountId()) throw new Error(`${connectorName(connectorId)} is not connected in Tarvio.`)
-    const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
-    const answer = fetch(outsideAddress(address), {
+    const request = {
       ...(method && { method }),
       ...(body && { body }),
       headers: { authorization: `Bearer ${accessToken}`, ...headersFor(address, body) },
-      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-    }).then((response) => withTrueStatus(address, response))
-    return tellingDoubt(answer, connectorName(connectorId), method)
+    }
+    return tellingDoubt(
+      async (signal) => withTrueStatus(address, await fetch(outsideAddress(address), { ...request, signal })),
+      { service: connectorName(connectorId), method, signal },
+    )
   }
   const send = (accessToken: string) => againWhenLimited(() => sendOnce(accessToken), signal)
   const response = await send(token)

@@ -27,7 +27,6 @@ import { toolFilter } from '../tool-filter.ts'
 import { isNamedInside, isPathInside } from './path-inside.ts'
 import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
 
-const FETCH_TIMEOUT_MS = 15_000
 const MAX_ANSWER_LENGTH = 5_120
 /** Most begin with more than that for the browser alone. */
 const MAX_PAGE_LENGTH = 5_000_000
@@ -53,10 +52,13 @@ type Dependencies = {
 export function createFileTools({ fetch, deliveryAttachments, environment, platform, ...dependencies }: Dependencies) {
   return {
     network_fetch: tellingFailures(async ({ url, method = 'GET', body, skip }, { run }) => {
-      const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
       const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
-      const answer = fetch(textOf(url), { method: textOf(method), signal, ...sent })
-      const response = await tellingDoubt(answer, 'The service', textOf(method))
+      const request = { method: textOf(method), ...sent }
+      const response = await tellingDoubt((signal) => fetch(textOf(url), { ...request, signal }), {
+        service: 'The service',
+        method: request.method,
+        signal: run.signal,
+      })
       const from = positiveNumberOf(skip, 0)
       const text = await readAnswerPart(response, from)
       return textOf(method) === 'GET' ? tellRest(text, MAX_ANSWER_LENGTH, from) : text // nothing is sent again for the rest
