@@ -62,6 +62,7 @@ function TabConnectorButton() {
         icon={TabConnectorIcon}
         label={label}
         active={isOpen}
+        aria-expanded={isOpen}
         onClick={toggleTabConnector}
       />
       <OnceOpened open={isOpen}>
