@@ -18,7 +18,7 @@ export async function measure(): Promise<Figure[]> {
     JSON.stringify({ id: `${time}`, agentId: `${time % AGENTS}`, body: text, content: text, timestamp: time }),
   )
   writeFileSync(path, lines.map((line) => `${line}\n`).join(''))
-  const store = new DeliveryStore({ locateFile: () => path, now: Date.now, log: () => {} })
+  const store = new DeliveryStore({ locateFile: () => path, locateWork: () => null, now: Date.now, log: () => {} })
   store.setStarred('7', true)
   const content = readFileSync(path)
 

@@ -5,6 +5,7 @@ import type { FileFilter, SystemHost, WindowHost } from '../../desktop/desktop-s
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
 import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
+import { isPathInside } from '../agents/tools/files/path-inside.ts'
 import type { OverlayWindow } from '../app/overlay/overlay-window.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
@@ -39,6 +40,7 @@ async function isOnlyShown(path: string): Promise<boolean> {
 
 type Dependencies = {
   homeFolder: string
+  locateAgentsFolder: () => string
   system: Pick<SystemHost, 'chooseFiles' | 'chooseFolder' | 'openFile' | 'showInFolder'>
   windows: Pick<WindowHost, 'onFileGiven'>
   overlay: Pick<OverlayWindow, 'mainWindow'>
@@ -100,7 +102,8 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
 
   answer('dori:extract-file-text', (path) => documentTexts.extractFileText(path))
   answer('dori:read-image-as-dataurl', async (path) => {
-    if (!mayShow(path)) return null
+    // What an agent has drawn stands in its reports.
+    if (!mayShow(path) && !isPathInside(dependencies.locateAgentsFolder(), path)) return null
     try {
       return await readPictureFile(path)
     } catch (error) {

@@ -43,6 +43,7 @@ beforeEach(() => {
   answerAttachmentRequests(pageCalls.answer, {
     ...shell,
     homeFolder: folder,
+    locateAgentsFolder: () => join(folder, 'agents'),
     overlay: { mainWindow: window },
     pickedPaths,
     documentTexts,

@@ -1,7 +1,9 @@
+import { join } from 'node:path'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { reportRules } from '../agents/report-rules.ts'
+import { resolveAgentWorkingDir } from '../agents/runtime/run/tools/agent-working-dir.ts'
 import type { OrgPositions } from '../organisation/org-positions.ts'
 import { DeliveryAttachments } from './attachments/delivery-attachments.ts'
 import { DeliveryComposer } from './attachments/delivery-composer.ts'
@@ -37,7 +39,15 @@ export type DeliverySurroundings = {
 export function createDeliveries(surroundings: DeliverySurroundings) {
   const { orgChart, agentManager, broadcastToWindows, now } = surroundings
   const logAs = (tag: string) => ({ log: (message: string) => surroundings.log(tag, message) })
-  const deliveryStore = new DeliveryStore({ ...surroundings, ...logAs('delivery-store') })
+  const deliveryStore = new DeliveryStore({
+    ...surroundings,
+    ...logAs('delivery-store'),
+    locateWork(agentId) {
+      const config = agentManager().agents.get(agentId)?.config
+      const ownFolder = join(surroundings.locateAgentsFolder(), agentId, 'workspace')
+      return config ? resolveAgentWorkingDir(config, ownFolder, logAs('delivery-store').log) : null
+    },
+  })
   const deliveryAttachments = new DeliveryAttachments({
     locateFolder: surroundings.locateAttachmentsFolder,
     now,

@@ -18,7 +18,8 @@ let folder: string
 let now: number
 let logged: string[]
 const file = () => join(folder, 'deliveries.jsonl')
-const open = () => new DeliveryStore({ locateFile: file, now: () => now, log: (line) => logged.push(line) })
+const open = () =>
+  new DeliveryStore({ locateFile: file, locateWork: () => folder, now: () => now, log: (line) => logged.push(line) })
 const ann = { agentId: 'ann', agentName: 'Ann' }
 const lines = () => readFileSync(file(), 'utf8').trim().split('\n')
 
@@ -133,6 +134,13 @@ test('what is changed while the disk is full is written when it has room again',
   syncBuiltinESMExports()
   t.mock.timers.tick(30_000)
   assert.equal(open().getById(late.id)?.content, 'two')
+})
+
+test('what an agent has made is linked by its place on the disk', () => {
+  for (const name of ['chart.png', 'price list.csv']) writeFileSync(join(folder, name), '')
+  const content = (place: string) =>
+    `Prices\n![Chart](${place}chart.png) and [all](${place}price%20list.csv), not [this](none.csv) or [that](https://a.example)`
+  assert.equal(open().append({ ...ann, content: content('') }).content, content(`${folder}/`))
 })
 
 test('only the newest 5,000 are kept', () => {

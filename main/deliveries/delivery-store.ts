@@ -10,6 +10,7 @@ import { readFileVersion } from '../files/file-version.ts'
 import { withFolderLock } from '../files/folder-lock.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 import { splitDeliveryTitle } from './delivery-texts.ts'
+import { linkFilesInFull } from './linked-files.ts'
 
 const MAX_RECORDS = 5_000
 export const DEFAULT_LIMIT = 500
@@ -45,6 +46,8 @@ export type ReviewPatch = {
 type Dependencies = {
   /** Called at each use, so that the deliveries follow the signed-in account. */
   locateFile: () => string
+  /** Where an agent works; null for one that there is not. */
+  locateWork: (agentId: string) => string | null
   now: () => number
   log: (message: string) => void
 }
@@ -80,7 +83,9 @@ export class DeliveryStore {
   }
 
   append(input: NewDelivery): DeliveryRecord {
-    return this.#alone(() => this.#append(input))
+    const folder = input.sender === 'user' ? null : this.#dependencies.locateWork(input.agentId)
+    const content = folder ? linkFilesInFull(input.content, folder) : input.content
+    return this.#alone(() => this.#append({ ...input, content }))
   }
 
   #append(input: NewDelivery): DeliveryRecord {

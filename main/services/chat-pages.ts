@@ -74,6 +74,7 @@ export function serveChatPages(services: ChatPages): void {
   answerAttachmentRequests(answer, {
     ...dependencies,
     ...device,
+    locateAgentsFolder: () => frame.accounts.getAccountTarvioPath('agents'),
     system,
     windows,
     pastedImages: new PastedImages(Date.now),

@@ -27,8 +27,8 @@ function withoutTables(text: string): string {
   return lines.join('\n')
 }
 
-/** Each stretch is looked at once, whatever brackets a text is full of. */
-const LINK = /\[([^[\]]+)\]\([^()]+\)/g
+/** Or a picture. Each stretch is looked at once, whatever brackets a text is full of. */
+const LINK = /!?\[([^[\]]+)\]\([^()]+\)/g
 
 const LETTER = /[\p{L}\p{N}_]/u
 

@@ -18,7 +18,11 @@ function openComposer(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-attachments-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const common = { now: () => 1, log: () => {} }
-  const deliveryStore = new DeliveryStore({ ...common, locateFile: () => join(folder, 'deliveries.jsonl') })
+  const deliveryStore = new DeliveryStore({
+    ...common,
+    locateFile: () => join(folder, 'deliveries.jsonl'),
+    locateWork: () => null,
+  })
   const deliveryAttachments = new DeliveryAttachments({ ...common, locateFolder: () => join(folder, 'files') })
   const sent: { task: string; replyTo: object | undefined }[] = []
   const messageAgent = async (_id: string, task: string, { replyTo }: { replyTo?: object } = {}) => {

@@ -228,7 +228,11 @@ test('the user asks for news by the name of an agent, and gets them where the wi
   const common = { now: Date.now, log: () => {} }
   const subscriptions = new AccountSubscriptions({
     ...common,
-    deliveryStore: new DeliveryStore({ ...common, locateFile: () => join(folder, 'deliveries.jsonl') }),
+    deliveryStore: new DeliveryStore({
+      ...common,
+      locateFile: () => join(folder, 'deliveries.jsonl'),
+      locateWork: () => null,
+    }),
     locateUserData: (...segments) => join(folder, ...segments),
     agentManager: () => ({
       ownsRuns: true,
