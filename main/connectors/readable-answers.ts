@@ -19,9 +19,9 @@ export const WENT_WELL = '(It went well. The service has answered nothing else.)
 const REMARKS: Record<string, RegExp> = {
   'api.notion.com': named``,
   'slack.com': named`
-    image_.+ thumb_.+ original_.+ external_.+ pending_.+ tz.* avatar_hash color status_(?!text$).+ .+_normalized
+    image_.+ thumb_.+ original_.+ external_.+ pending_.+ tz_.+ avatar_hash color status_(?!text$).+ .+_normalized
     first_name last_name who_can_share_contact_card team_id user_team context_team_id shared_team_ids
-    is_(?!bot|archived|private|member|im$).+ unlinked creator last_set updated previous_names properties
+    is_(?!admin|bot|archived|private|member|im$).+ unlinked creator last_set updated previous_names properties
     media_display_type pretty_type permalink_public public_url_shared display_as_bot file_access has_rich_preview editable`,
   'docs.googleapis.com': named`documentStyle namedStyles`,
   'slides.googleapis.com': named`masters layouts notesMaster transform size style (?!slide).+Properties`,
