@@ -42,7 +42,7 @@ export async function searchGmail(request: ServiceRequest, args: ToolArguments) 
 /** With a day after "before:", all that came earlier on the same one would be left out. */
 function describeOthers({ internalDate }: Record<string, unknown>): string {
   const next = Math.floor(Number(internalDate) / 1_000) + 1
-  return `These are only the newest of all that match, and resultSizeEstimate is a rough guess. For the next ones, add before:${next} to the query.`
+  return `These are only the newest of all that match, and resultSizeEstimate is a rough guess. For the next ones, add before:${next} to the query; the last one here comes again with them.`
 }
 
 export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
