@@ -17,6 +17,8 @@ const UNRELIABLE_TREE =
 /** Of a display that doesn't begin in the corner of the desktop. */
 const ELSEWHERE =
   'The places of elements and windows count from the corner of the whole desktop: subtract the origin for click_coordinate and the other tools that take coordinates.'
+const ON_OTHER_DISPLAY =
+  'It is NOT on the target display, which pictures and coordinates are of: use list_displays and select_display first.'
 
 export type ObservationTextInput = {
   /** The task, or a warning. */
@@ -82,7 +84,7 @@ function describeTree({ reading, numberedElements }: ObservationTextInput): stri
 
 function describeDisplayAndWindows(observation: CuaObservation): string[] {
   const { targetDisplay, desktop } = observation
-  const { activeWindow, visibleWindows } = desktop
+  const { activeWindow, visibleWindows, workspace } = desktop
   const blocks: string[] = []
   if (targetDisplay) {
     const { id, originX, originY, width, height } = targetDisplay
@@ -100,6 +102,7 @@ function describeDisplayAndWindows(observation: CuaObservation): string[] {
       `Owner: ${oneLine(ownerName || 'unknown')}`,
       `Title: ${oneLine(title || '[untitled]')}`,
       `Bounds: ${place}`,
+      ...(workspace?.nodes[0]?.onTargetDisplay === false ? [ON_OTHER_DISPLAY] : []),
     ]
     blocks.push(lines.join('\n'))
   }

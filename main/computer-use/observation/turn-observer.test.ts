@@ -87,6 +87,20 @@ Interactive Elements (use these numbers with click_element):
   assert.equal(numberedElements.size, 0, 'the numbers of an earlier screen lead nowhere')
 })
 
+test('a model learns that a window is on another display, and from where its place there counts', () => {
+  const targetDisplay = { id: '2', originX: 1_920, originY: 0, width: 1_280, height: 800 }
+  const seen = { reading: READING, frontmostApp: 'Finder', numberedElements: new Map(), screenshotOnly: false }
+  const describe = (x: number) => {
+    const visibleWindows = [windowOf('Finder', 'Letter', { x })]
+    return buildObservationText({ ...seen, observation: observe({ targetDisplay, visibleWindows }) })
+  }
+  assert.match(
+    describe(0),
+    /Size: 1280x800\n.* subtract the origin .*Title: Letter\n.*\nIt is NOT on the target display/s,
+  )
+  assert.doesNotMatch(describe(1_920), /NOT on the target display/)
+})
+
 test('of a page with thousands of elements a model is told what it can still read', () => {
   const tree = Array.from({ length: 5_000 }, (_, at) => ({ ...SAVE, id: `0.${at}`, name: `Cell ${at} of the table` }))
   const llmText = tree.map(({ id, role, name }) => `[${id}] ${role} "${name}" (enabled, 60x30 @10,4)`).join('\n')
