@@ -140,7 +140,7 @@ export function isSameOrg(one: AgentConfig, other: AgentConfig): boolean {
  * In one line each: a stranger's agent must not write orders into the prompts of its colleagues. A role may be a whole prompt,
  * which each of them would pay for with each call, and is told once.
  */
-function teamMemberFromConfig(config: AgentConfig, fallbackRole = ''): TeamMember {
+export function teamMemberFromConfig(config: AgentConfig, fallbackRole = ''): TeamMember {
   const tell = (text: string) => {
     const line = oneLine(text).trim()
     return line.length > MAX_TOLD_OF_COLLEAGUE ? `${cutText(line, MAX_TOLD_OF_COLLEAGUE)}…` : line

@@ -58,10 +58,10 @@ test('workers do their subtasks side by side, or none begins', async (t) => {
   const office = await openTestOffice(t)
   const lead = await office.hire('Lead', { isManager: true, agentRole: 'cto', goal: 'Ship it' })
   const ann = await office.hire('Ann', { goal: 'Count' })
-  const bob = await office.hire('Bob')
-  assert.equal(
+  const bob = await office.hire('Bob', { role: 'Dig '.repeat(900) }) // many have their whole prompt there
+  assert.match(
     await office.call(lead, 'list_agents'),
-    '- Ann (Works) | status: created | goal: Count\n- Bob (Works) | status: created',
+    /^- Ann \(Works\) \| status: created \| goal: Count\n- Bob \((Dig ?){9,99}\w*…\) \| status: created$/,
   )
   const dispatch = (...names: string[]) =>
     office.call(lead, 'parallel_dispatch', {

@@ -3,7 +3,7 @@ import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { askToDeleteAgent } from '../../agent-permissions.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
-import { isSameOrg } from '../../manager/messaging/team-directory.ts'
+import { isSameOrg, teamMemberFromConfig } from '../../manager/messaging/team-directory.ts'
 import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
 import { getLastOutput } from '../../manager/status-rows.ts'
 import type { ApprovalSubject } from '../../runtime/run/approvals.ts'
@@ -20,16 +20,15 @@ export function createTeamTools({ agentManager }: Dependencies) {
 
   return {
     list_agents(_params, { parts }) {
-      const lines = team
-        .listScopedAgentsFor(parts.agent.config.id)
-        .map(({ name, role, status, isManager, goal }) =>
-          [
-            `- ${name} (${role})`,
-            `status: ${status}`,
-            ...(isManager ? ['manager'] : []),
-            ...(goal ? [`goal: ${goal}`] : []),
-          ].join(' | '),
-        )
+      const lines = team.listScopedAgentsFor(parts.agent.config.id).map((config) => {
+        const { name, role, description } = teamMemberFromConfig(config)
+        return [
+          `- ${name} (${role})`,
+          `status: ${config.status}`,
+          ...(config.isManager ? ['manager'] : []),
+          ...(description ? [`goal: ${description}`] : []),
+        ].join(' | ')
+      })
       return lines.join('\n') || 'No agents available in your group.'
     },
 
