@@ -17,7 +17,7 @@ import { buildCliBrainPrompt } from '../prompts/cli-brain-prompt.ts'
 import { readSentPrompt } from '../prompts/sent-prompt.ts'
 import { priorConversation } from '../prompts/silent-context.ts'
 import { describeGitContext, readProjectName } from '../prompts/working-folder.ts'
-import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-session.ts'
+import { ClaudeCodeSession, claudeStreamArguments, cutOff, OWN_AGENT_TOOLS } from './claude-code-session.ts'
 import type { ClaudeContext } from './claude-context.ts'
 import { noteClaudeStart } from './claude-spawn-log.ts'
 import { Exchange, type ExchangeDependencies } from './exchange.ts'
@@ -26,9 +26,7 @@ import { resolveFolder } from './resolve-folder.ts'
 import type { CliSendOptions } from './send-options.ts'
 import type { TabPacers } from './tab-pacers.ts'
 
-/** Asked for the user's agents, it would list and write to other sessions of Claude Code, and its schedules end with the session. */
-const OWN_AGENT_TOOLS = ['Task', 'ListAgents', 'SendMessage', 'CronCreate']
-const DISALLOWED_TOOLS = ['mcp__chrome__*', 'mcp__claude-in-chrome__*', ...OWN_AGENT_TOOLS]
+const DISALLOWED_TOOLS = ['mcp__chrome__*', 'mcp__claude-in-chrome__*', 'Task', ...OWN_AGENT_TOOLS]
 const NOTES_RECALLED = 4
 const TASKS_TOLD = 5
 const TASK_LENGTH = 150

@@ -8,6 +8,9 @@ import { claudeApproval, claudeControl, claudeMessage, claudeRefusal } from '../
 import type { ClaudeTranslator } from '../output/claude-translator.ts'
 import type { CliEnd, CliProcess, CliReaders } from '../processes/cli-process.ts'
 
+/** Asked for the user's agents, it would list and write to other sessions of Claude Code, and its schedules end with the session. */
+export const OWN_AGENT_TOOLS = ['ListAgents', 'SendMessage', 'CronCreate']
+
 /** Claude Code asks for what it may not do, and shows its answer while it writes. */
 export function claudeStreamArguments(disallowedTools: string[]): string[] {
   return [

@@ -3,7 +3,7 @@ import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
-import { ClaudeCodeSession } from '../chat/claude-code-session.ts'
+import { ClaudeCodeSession, OWN_AGENT_TOOLS } from '../chat/claude-code-session.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
 import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
@@ -134,6 +134,7 @@ export class ClaudeDaemonProgram implements DaemonProgram {
   #argumentsFor(conversation: string | null): string[] {
     return [
       ...['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
+      ...['--disallowed-tools', OWN_AGENT_TOOLS.join(' ')],
       ...['--permission-mode', 'bypassPermissions', '--append-system-prompt', BRIDGE_CHAT_PROMPT],
       ...(conversation ? ['--resume', conversation] : []),
       ...this.#mcpArguments(),
