@@ -5,11 +5,12 @@ import {
   type OrgPosition,
   type OrgRole,
   resolveOrgRole,
+  type SeatRef,
 } from '../../window-bridge/org-positions.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
-import type { OrgChart } from '../agents/manager/organisation.ts'
+import type { AgentPlace, OrgChart } from '../agents/manager/organisation.ts'
 import type { ChartServices } from './chart-services.ts'
 import { buildPositionSection, buildSelfAwarenessPreamble } from './position-texts.ts'
 
@@ -51,10 +52,10 @@ export class OrgPositions implements OrgChart {
     return resolveOrgRole(agentId, this.getOrgGraphSnapshot()).role
   }
 
-  getCanonicalAwareness(agentId: string): OrgPosition | null {
+  getCanonicalAwareness(agentId: string): AgentPlace | null {
     try {
       const position = resolveOrgRole(agentId, this.getOrgGraphSnapshot())
-      return position.role === 'agent' && !position.departmentName ? null : position
+      return position.role === 'agent' && !position.departmentName ? null : this.#addAssigned(agentId, position)
     } catch (error) {
       this.#services.log(`[agent-hierarchy] failed to derive canonical awareness: ${errorMessage(error)}`)
       return null
@@ -63,7 +64,30 @@ export class OrgPositions implements OrgChart {
 
   buildPositionSection(agentId: string): string {
     const name = this.#services.agentManager().agents.get(agentId)?.config.name ?? agentId
-    return buildPositionSection(resolveOrgRole(agentId, this.getOrgGraphSnapshot()), name)
+    const position = resolveOrgRole(agentId, this.getOrgGraphSnapshot())
+    return buildPositionSection(this.#addAssigned(agentId, position), name)
+  }
+
+  /** Those whom it leads, or who leads it, by what their maker has said: a new team has no seats yet. */
+  #addAssigned(agentId: string, position: OrgPosition): AgentPlace {
+    const { agents } = this.#services.agentManager()
+    const { submitsTo, peers, reports } = position
+    const lookUp = this.lookUpReporting()
+    const seatOf = ({ id, name }: AgentConfig): SeatRef => ({ agentId: id, role: 'agent', name })
+    const own = agents.get(agentId)?.config
+    const superior = own && agents.get(lookUp(own).superiorId ?? '')?.config
+    const assigned = Array.from(agents, ({ config }) => config)
+      .filter((other) => other.parentAgentId === agentId && lookUp(other).superiorId === agentId)
+      .map(seatOf)
+    const isAmong = (seats: SeatRef[]) => (seat: SeatRef) => seats.some((other) => other.agentId === seat.agentId)
+    const reportsTo = submitsTo ?? (superior ? seatOf(superior) : null)
+    const isPeer = (seat: SeatRef) => !isAmong(assigned)(seat) && seat.agentId !== reportsTo?.agentId
+    return {
+      ...position,
+      reportsTo,
+      peers: peers.filter(isPeer),
+      reports: [...reports, ...assigned.filter((seat) => !isAmong(reports)(seat))],
+    }
   }
 
   /**

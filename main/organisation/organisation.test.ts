@@ -97,6 +97,34 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   assert.deepEqual(orgFiles.readOrgs().at(-1), older)
 })
 
+test('a new team, in which nobody has a seat yet, is told whom each reports to', async (t) => {
+  const { department, hire, orgChart, office, managerSeats } = await openCompany(t)
+  const sectionId = department('Promotion').id
+  const ada = await hire('Ada', { sectionId, isManager: true })
+  const bob = await hire('Bob', { sectionId, isManager: true, parentAgentId: ada.id })
+  const cleo = await hire('Cleo', { sectionId, parentAgentId: bob.id })
+  const { team } = office.manager
+  const tellOf = ({ id }: { id: string }) => {
+    const { managerName, teammates, directReports } = team.getTeamRoster(id)
+    return [managerName, ...[teammates, directReports].map((members) => members.map(({ name }) => name).join())]
+  }
+  assert.deepEqual([ada, bob, cleo].map(tellOf), [
+    [null, 'Cleo', 'Bob'],
+    ['Ada', '', 'Cleo'],
+    ['Bob', 'Ada', ''],
+  ])
+  assert.match(orgChart.buildSelfAwarenessPreamble(cleo), /^You report to: Bob\.\nYour peers: Ada \(Agent\)$/m)
+  assert.deepEqual(
+    [ada, cleo].map(({ id }) => team.findManagerOf(id)?.name),
+    [undefined, 'Bob'],
+  )
+  managerSeats.assignManager('department', sectionId, ada.id)
+  assert.deepEqual([bob, cleo].map(tellOf), [
+    ['Ada', 'Cleo', ''],
+    ['Ada', 'Bob', ''],
+  ])
+})
+
 test('a chief belongs to its division, whatever becomes of the department that it came from', async (t) => {
   const company = await openCompany(t)
   const { office, department, division, managerSeats, agentSections, orgChart, orgChartOperations, hire } = company

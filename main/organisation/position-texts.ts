@@ -5,6 +5,7 @@ import type { OrgPosition, OrgRole } from '../../window-bridge/org-positions.ts'
 import type { RegistryDepartment } from '../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import { findAgentRole } from '../agents/agent-roles.ts'
+import type { AgentPlace } from '../agents/manager/organisation.ts'
 
 const MAX_LISTED_AGENTS = 15
 const MANY_AGENTS = 20
@@ -16,8 +17,8 @@ const ROLE_LABELS: Record<OrgRole, string> = {
   agent: 'Agent',
 }
 
-export function buildPositionSection(position: OrgPosition, selfName: string): string {
-  const { role, submitsTo, peers, reports } = position
+export function buildPositionSection(position: AgentPlace, selfName: string): string {
+  const { role, submitsTo, reportsTo, peers, reports } = position
   const list = (label: string, seats: OrgPosition['peers']) =>
     seats.length > 0 ? [`${label}: ${seats.map((seat) => `${seat.name} (${ROLE_LABELS[seat.role]})`).join(', ')}`] : []
   return [
@@ -28,7 +29,9 @@ export function buildPositionSection(position: OrgPosition, selfName: string): s
       ? `You report to: ${submitsTo.name} (${ROLE_LABELS[submitsTo.role]}) — submit completed work to them.`
       : role === 'executive'
         ? 'You sit at the top of the org — there is no one above you.'
-        : 'You currently report to no one (no manager / chief / executive seat is filled above you).',
+        : reportsTo
+          ? `You report to: ${reportsTo.name}.`
+          : 'You currently report to no one (no manager / chief / executive seat is filled above you).',
     ...list('Your peers', peers),
     ...list('Your reports', reports),
     '',
@@ -67,7 +70,7 @@ function submissionRules({ role, submitsTo }: OrgPosition): string[] {
 
 type Colleague = Pick<AgentConfig, 'id' | 'name' | 'status' | 'departmentId' | 'role'>
 type Surroundings = {
-  position: OrgPosition | null
+  position: AgentPlace | null
   agents: Colleague[]
   department: Pick<RegistryDepartment, 'name' | 'managerId' | 'agentIds'> | null
   findDepartment: (departmentId: string) => { name: string; managerId: string | null } | null

@@ -1,6 +1,6 @@
 /** What the runs and records of the agents need of the organisation: its chart, its departments and what is delivered. */
 
-import type { OrgPosition } from '../../../window-bridge/org-positions.ts'
+import type { OrgPosition, SeatRef } from '../../../window-bridge/org-positions.ts'
 import type { SectionMcpServer } from '../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
@@ -80,9 +80,12 @@ export interface AgentDeliveries {
   publishAcceptedTaskDelivery(agentId: string, taskId: string): Promise<void>
 }
 
+/** `reportsTo` counts for whom it turns to, `submitsTo` for who reviews its work. */
+export type AgentPlace = OrgPosition & { reportsTo: SeatRef | null }
+
 export interface OrgChart extends OrgAwareness {
   /** null for an agent without a seat. */
-  getCanonicalAwareness(agentId: string): OrgPosition | null
+  getCanonicalAwareness(agentId: string): AgentPlace | null
   /** What an agent is told of its place, also when it has none. */
   buildPositionSection(agentId: string): string
 }

@@ -59,7 +59,9 @@ test('a place in the chart decides before the department does', async (t) => {
   const seat = (agentId: string) => ({ agentId, role: 'agent' as const, name: agentId })
   const orgChart: OrgChart = {
     getCanonicalAwareness: (id) =>
-      id === 'ann' ? { role: 'agent', submitsTo: null, peers: [seat('bob'), seat('gone')], reports: [] } : null,
+      id === 'ann'
+        ? { role: 'agent', submitsTo: null, reportsTo: null, peers: [seat('bob'), seat('gone')], reports: [] }
+        : null,
     buildPositionSection: () => '',
     buildSelfAwarenessPreamble: () => '',
     resolveOrgRole: () => 'agent',

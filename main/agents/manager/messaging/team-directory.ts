@@ -1,13 +1,13 @@
 /** Whom an agent can reach: its place in the chart says so or, for one without a seat, the section in which it is listed. */
 
 import { oneLine } from '../../../../window-bridge/one-line.ts'
-import type { OrgPosition, OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
+import type { OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
-import type { AgentSections, OrgChart } from '../organisation.ts'
+import type { AgentPlace, AgentSections, OrgChart } from '../organisation.ts'
 import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
 
 const MAX_TOLD_OF_COLLEAGUE = 300
@@ -37,12 +37,12 @@ export class TeamDirectory {
     if (!config) return { sectionName: '', teammates: [], managerName: null, directReports: [] }
     const position = this.getCanonicalAwareness(agentId)
     if (!position) return this.#getLegacyTeamRoster(config)
-    const { role, submitsTo, peers, reports, departmentName, divisionName } = position
+    const { role, reportsTo, peers, reports, departmentName, divisionName } = position
     const membersOf = (seats: SeatRef[]) => seats.flatMap((seat) => this.#teamMemberFromHierarchyPeer(seat) ?? [])
     return {
       sectionName: departmentName || divisionName || (role === 'executive' ? 'Owner office' : ''),
       teammates: membersOf(peers),
-      managerName: submitsTo?.name ?? null,
+      managerName: reportsTo?.name ?? null,
       directReports: membersOf(reports),
     }
   }
@@ -70,18 +70,20 @@ export class TeamDirectory {
     return wanted && found ? { id: found.id, name: found.name } : undefined
   }
 
-  /** The seat above it. Where there is none, a worker turns to the first manager of its section. */
+  /** Who is above it. Where there is nobody, a worker turns to the first manager of its section. */
   findManagerOf(agentId: string): { id: string; name: string } | null {
     const config = this.#dependencies.agents.get(agentId)?.config
-    const { submitsTo, role = 'agent' } = this.getCanonicalAwareness(agentId) ?? {}
-    if (submitsTo) return { id: submitsTo.agentId, name: submitsTo.name }
+    const { reportsTo, role = 'agent' } = this.getCanonicalAwareness(agentId) ?? {}
+    if (reportsTo) return { id: reportsTo.agentId, name: reportsTo.name }
     const manager =
-      config && role === 'agent' ? this.#listSectionMates(config).find(({ isManager }) => isManager) : undefined
+      config && role === 'agent'
+        ? this.#listSectionMates(config).find((mate) => mate.isManager && mate.parentAgentId !== agentId)
+        : undefined
     return manager ? { id: manager.id, name: manager.name } : null
   }
 
   /** null for an agent without a seat in the chart. */
-  getCanonicalAwareness(agentId: string): OrgPosition | null {
+  getCanonicalAwareness(agentId: string): AgentPlace | null {
     const { orgChart, log } = this.#dependencies
     try {
       return orgChart.getCanonicalAwareness(agentId)
@@ -94,8 +96,8 @@ export class TeamDirectory {
   #listColleagueIds(config: AgentConfig): string[] {
     const position = this.getCanonicalAwareness(config.id)
     if (!position) return this.#listSectionMates(config).map(({ id }) => id)
-    const { submitsTo, peers, reports } = position
-    return [...(submitsTo ? [submitsTo] : []), ...peers, ...reports].map(({ agentId }) => agentId)
+    const { reportsTo, peers, reports } = position
+    return [...(reportsTo ? [reportsTo] : []), ...peers, ...reports].map(({ agentId }) => agentId)
   }
 
   #listSectionMates({ id, orgId }: AgentConfig): AgentConfig[] {
