@@ -18,4 +18,4 @@ export {
   writeResearchLedger,
 } from './research-ledger.ts'
 export { type RetrievalResult, retrieveUserMemory } from './user-memory-retriever.ts'
-export { SHARED_MEMORY_RULES, searchWikiMemory, VAULT_MEMORY_RULES } from './wiki-memory.ts'
+export { buildMemoryRules, searchWikiMemory, VAULT_MEMORY_RULES } from './wiki-memory.ts'

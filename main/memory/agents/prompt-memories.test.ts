@@ -4,7 +4,7 @@ import { backgroundWork } from '../memory-fixture.ts'
 import { createTestAgent } from './agent-fixture.ts'
 import { rememberDeliveryMessage } from './delivery-memory.ts'
 import { retrieveUserMemory } from './user-memory-retriever.ts'
-import { searchWikiMemory } from './wiki-memory.ts'
+import { buildMemoryRules, searchWikiMemory } from './wiki-memory.ts'
 
 const agent = { id: 'ann-1', name: 'Ann', role: 'run every task' }
 const by = { createdBy: 'test' }
@@ -34,6 +34,11 @@ ${'x'.repeat(899)}...[truncated]`,
   assert.equal(searchWikiMemory(service, { ...agent, name: 'Al' }, 'you and I'), '')
   service.set('user', 'user', 'k'.repeat(9_000), 'swans', { ...by, tags: Array(5_000).fill('bird') })
   assert.ok(search('swans').length < 1_000)
+})
+
+test('the rules for memories name only tools that the agent has', () => {
+  assert.match(buildMemoryRules(['remember', 'recall']), /with recall when.*call remember\./s)
+  assert.match(buildMemoryRules(['memory_search', 'memory_write']), /memory_search when.*call memory_write\./s)
 })
 
 const DAY_MS = 86_400_000

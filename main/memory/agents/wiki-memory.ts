@@ -77,13 +77,16 @@ function writeMemory({ scope, scopeId, key, tags, value }: MemoryEntry): string 
   return `### ${heading}\n${shorten(value.trim(), MAX_VALUE_LENGTH)}`
 }
 
-/** For agents with the app's own memory tools. */
-export const SHARED_MEMORY_RULES = `## Wiki Memory Rules
+/** For agents with the app's own memory tools. Most have only those for their own notes. */
+export function buildMemoryRules(toolNames: string[]): string {
+  const nameOf = (tool: string, own: string) => (toolNames.includes(tool) ? tool : own)
+  return `## Wiki Memory Rules
 Use shared memory as the durable source of truth for facts that should survive future runs.
-- Search with memory_search when a task depends on prior user/company/project context.
-- When the user corrects you, defines a durable fact, names their company/client/project, or clarifies what something means, immediately call memory_write.
+- Search with ${nameOf('memory_search', 'recall')} when a task depends on prior user/company/project context.
+- When the user corrects you, defines a durable fact, names their company/client/project, or clarifies what something means, immediately call ${nameOf('memory_write', 'remember')}.
 - Prefer the user or global wiki/vault for user-wide facts when that tool is available; otherwise write to your agent scope.
 - Do not keep asking the user for the same durable fact after it has been written or recalled.`
+}
 
 /** For agents that reach the memories through the vault's MCP server. */
 export const VAULT_MEMORY_RULES = `## Wiki Memory Rules

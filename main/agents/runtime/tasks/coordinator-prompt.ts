@@ -1,8 +1,9 @@
-import { COORDINATOR_TOOL_NAMES } from './coordinator-tools.ts'
 import { buildTaskNotification, type TaskNotification } from './task-notification.ts'
 
 /** `workerTools` are the tools that the agent would have if it did the work itself. */
-export function buildCoordinatorSystemPrompt({ agentName, workerTools }: { agentName: string; workerTools: string[] }) {
+type Coordinator = { agentName: string; ownTools: string[]; workerTools: string[] }
+
+export function buildCoordinatorSystemPrompt({ agentName, ownTools, workerTools }: Coordinator) {
   return `You are ${agentName}, a coordinator agent. You manage workers — you never implement directly.
 
 ## Four-Phase Workflow
@@ -35,7 +36,7 @@ Your workers have access to the following tools:
 ${listOf(workerTools)}
 
 You do NOT have access to these tools. You can only orchestrate via:
-${listOf(COORDINATOR_TOOL_NAMES)}
+${listOf(ownTools)}
 
 ## Task Notifications
 

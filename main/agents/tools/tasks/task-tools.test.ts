@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { COORDINATOR_TOOL_NAMES } from '../../runtime/tasks/coordinator-tools.ts'
 import { locateInbox } from '../../runtime/tasks/inbox.ts'
 import { openTestOffice } from '../office-fixture.ts'
 
@@ -47,8 +46,13 @@ test('a coordinator hands out two tasks, reads both reports and accepts one', as
     office.agentManager.data.getTaskLedger(id).map(({ status }) => status),
   )
   assert.deepEqual(states, [['accepted', 'completed'], ['accepted'], ['completed']])
-  const offered = office.requests.findLast(({ messages }) => JSON.stringify(messages).includes('decision'))!.tools!
-  assert.deepEqual(offered.map((tool) => tool.function.name).sort(), COORDINATOR_TOOL_NAMES.toSorted())
+  const { messages, tools } = office.requests.findLast((request) => JSON.stringify(request).includes('decision'))!
+  const [, told] = /You can only orchestrate via:\n((?:- \w+\n)+)/.exec(String(messages[0]!.content))!
+  assert.deepEqual(
+    tools!.map((tool) => `- ${tool.function.name}`),
+    told!.trim().split('\n'),
+  )
+  assert.ok(!told!.includes('file_read') && told!.includes('memory_write'))
 })
 
 test('an agent that leads others reports on what it was handed itself', async (t) => {

@@ -9,15 +9,16 @@ import type { AgentActiveTaskStore, ChannelStore, DeliberationStore } from '../.
 import { DESKTOP_AGENT_PROMPT } from '../../../../engine/index.ts'
 import {
   buildContinuityMemorySection,
+  buildMemoryRules,
   buildResearchMemorySection,
   isResearchLikeAgent,
-  SHARED_MEMORY_RULES,
   searchWikiMemory,
 } from '../../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../../memory/index.ts'
 import { quoted } from '../../../../model-text/quoted.ts'
 import { getTimeZone } from '../../../../time-zone.ts'
 import { isCoordinatorModeAgent } from '../../../agent-roles.ts'
+import { isPromptFilled } from '../../../manager/record/agent-defaults.ts'
 import { buildPlaybookSection } from '../../playbook/playbook-prompt.ts'
 import type { RunSource } from '../../run-source.ts'
 import type { AgentSkillStore } from '../../skills/agent-skill-store.ts'
@@ -171,7 +172,7 @@ ${knowledge}`
     const { config, hooks } = this.#dependencies.agent
     const roster = hooks.getTeamRoster()
     const workerTools = subject.workerTools.filter((name) => !subject.toolNames.includes(name))
-    return `${buildCoordinatorSystemPrompt({ agentName: config.name, workerTools })}
+    return `${buildCoordinatorSystemPrompt({ agentName: config.name, ownTools: subject.toolNames, workerTools })}
 
 ${this.#buildRole()}${this.#buildWork(subject)}
 
@@ -183,11 +184,12 @@ ${knowledge}`
   }
 
   #buildRole(): string {
-    const { role, promptToFollow, goal, systemPrompt } = this.#dependencies.agent.config
+    const { config } = this.#dependencies.agent
+    const { role, promptToFollow, goal, systemPrompt } = config
     const sections = [
       ['Your Role', role],
-      ['Prompt to Follow', promptToFollow],
-      ['Your Goal', goal],
+      ['Prompt to Follow', isPromptFilled(config) ? '' : promptToFollow],
+      ['Your Goal', goal === role ? '' : goal],
       ['Agent Spec (from import)', systemPrompt],
     ]
     return sections.flatMap(([title, text]) => (text?.trim() ? [`## ${title}\n${text.trim()}`] : [])).join('\n\n')
@@ -245,7 +247,7 @@ ${knowledge}`
   // ---- what it knows
 
   /** Much of it was read in web pages and mails. */
-  #buildKnowledge({ run, memories }: PromptSubject, inbox: string, recentRuns: string): string {
+  #buildKnowledge({ run, memories, toolNames }: PromptSubject, inbox: string, recentRuns: string): string {
     const { agent, stores, tasks } = this.#dependencies
     const { config, agentDir } = agent
     const { task } = run
@@ -261,7 +263,7 @@ ${knowledge}`
     ]
     const known = notes.filter((note) => note.trim()).map((note) => note.trim())
     return [
-      memories ? `${SHARED_MEMORY_RULES}\n\n` : '',
+      memories ? `${buildMemoryRules(toolNames)}\n\n` : '',
       quoted('memory', known.join('\n\n')),
       this.#try('playbook', () => stores.playbook.buildPlaybookFileSection()),
       this.#try('scratchpads', () => this.#buildScratchpadContext()),
