@@ -78,7 +78,7 @@ test('an agent watches files, and its schedule stays when it ends that', async (
   const made = await call('manage_triggers', { ...create, config: { path: '/new' } })
   const { id } = config.triggers[0]!
   assert.match(made, new RegExp(`^Trigger created: ${id}\nThere is nothing at /new yet`))
-  assert.equal(await call('manage_triggers', { action: 'list' }), `- [${id}] file_watch enabled`)
+  assert.equal(await call('manage_triggers', { action: 'list' }), `- [${id}] file_watch enabled — /new`)
   mkdirSync(join(getSetting().currentCwd, 'reports'))
   assert.match(await call('manage_triggers', { ...create, config: { path: 'reports' } }), /^Trigger created: \S+$/)
   const watched = config.triggers.map((trigger) => trigger.config['path'])

@@ -72,7 +72,8 @@ function orAsBefore(execute: (...call: Parameters<AgentToolExecutor>) => ToolAns
 
 function listSchedules({ parts }: ToolSetting) {
   const lines = schedulesOf(parts.agent.config).map(
-    ({ id, enabled, config }) => `- [${id}] ${stateOf(enabled)} — ${textOf(config['expression'])}`,
+    ({ id, enabled, config }) =>
+      `- [${id}] ${stateOf(enabled)} — ${textOf(config['expression'])}${toldOf(textOf(config['task']))}`,
   )
   return lines.join('\n') || 'No cron schedules configured.'
 }
@@ -144,7 +145,10 @@ function listExpressions(config: AgentConfig): string[] {
 
 function listTriggers({ parts }: ToolSetting) {
   const triggers = parts.agent.config.triggers.filter(isRecord) as AgentTrigger[]
-  const lines = triggers.map(({ id, type, enabled }) => `- [${id}] ${type} ${stateOf(enabled)}`)
+  const lines = triggers.map(({ id, type, enabled, config }) => {
+    const { path, fromAgentId, task } = isRecord(config) ? config : {}
+    return `- [${id}] ${type} ${stateOf(enabled)}${toldOf(textOf(path ?? fromAgentId ?? task))}`
+  })
   return lines.join('\n') || 'No triggers configured.'
 }
 
@@ -221,6 +225,11 @@ function removeTrigger(id: string, config: AgentConfig): boolean {
 function endSchedule(config: AgentConfig): void {
   delete config.schedule
   if (config.frequencyMode === 'on_schedule') delete config.frequencyMode
+}
+
+/** By which the agent tells one from another. */
+function toldOf(purpose: string): string {
+  return purpose && ` — ${cutText(purpose, SHOWN_OF_TASK)}`
 }
 
 function stateOf(enabled: boolean) {
