@@ -22,7 +22,7 @@ function createTools() {
 
 const codes: [code: string, answer: string | RegExp, timeout?: number][] = [
   ['return 42', '42'],
-  ['return Promise.resolve({})', '[object Object]'],
+  ['return Promise.resolve({ sold: [3, { today: null }] })', '{ sold: [ 3, { today: null } ] }'],
   ['console.log("a", 1); console.warn("b")', 'a 1\n[WARN] b\n(no return value)'],
   ['console.log("a"); throw new Error("oh")', 'Error: a\nError: oh'],
   ['return require("crypto").createHash("md5").update("a").digest("hex").length', '32'],

@@ -5,6 +5,7 @@
 const { Console } = require('node:console')
 const { readFileSync } = require('node:fs')
 const { createRequire } = require('node:module')
+const { inspect } = require('node:util')
 const vm = require('node:vm')
 
 const LOAD_TIMEOUT_MS = 2_000
@@ -47,17 +48,23 @@ async function runCode(code) {
   const note =
     (/** @type {string} */ mark) =>
     (/** @type {unknown[]} */ ...values) => {
-      logs.push(mark + values.map(String).join(' '))
+      logs.push(mark + values.map(toText).join(' '))
     }
   const console = { log: note(''), error: note('[ERROR] '), warn: note('[WARN] ') }
   try {
     const given = NAMES_OF_CODE.map((name) => Reflect.get(globalThis, name))
     const run = new Function('require', 'console', ...NAMES_OF_CODE, code)
     const value = await run(requireForCode, console, ...given)
-    return { logs, result: String(value ?? '') }
+    return { logs, result: toText(value ?? '') }
   } catch (error) {
     return { logs, error: describe(error) }
   }
+}
+
+/** An object as Node prints it, else "[object Object]" would be all that is seen of it. */
+function toText(/** @type {unknown} */ value) {
+  const isObject = typeof value === 'object' && value !== null && !(value instanceof Error)
+  return isObject ? inspect(value, { depth: null, maxArrayLength: 1_000, maxStringLength: null }) : String(value)
 }
 
 /** @param {string} name */
