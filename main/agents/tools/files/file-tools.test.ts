@@ -36,7 +36,8 @@ const inFolder: Case[] = [
   ['file_read', { path: 'report.PDF' }, 'Hello'],
   ['file_read', { path: 'broken.png' }, /^Error: Input buffer/],
   ['file_read', { path: 'pipe' }, /^Error: .* is not a regular file$/],
-  ['file_read', { path: '' }, /^Error: .* is not a regular file$/],
+  ['file_read', { path: 'sub' }, 'inner/\nlist.csv'],
+  ['file_write', { path: '~/Desktop/today.md', content: 'x' }, 'Error: Path traversal denied'],
   ['file_read', { path: 'none' }, /^Error: ENOENT/],
   ['file_write', { path: 'notes/today.md', content: 'é' }, 'Written 2 bytes to notes/today.md'],
   ['file_write', { path: '../today.md', content: 'x' }, 'Error: Path traversal denied'],
@@ -76,7 +77,8 @@ test('files and commands stay within the working folder of the agent', async (t)
   writeFileSync(join(folder, 'broken.png'), 'png')
   writeFileSync(join(folder, 'huge'), '')
   truncateSync(join(folder, 'huge'), 10_000_000_000)
-  mkdirSync(join(folder, 'sub'))
+  mkdirSync(join(folder, 'sub/inner'), { recursive: true })
+  writeFileSync(join(folder, 'sub/list.csv'), '')
   execFileSync('mkfifo', [join(folder, 'pipe')])
   symlinkSync('/etc', join(folder, 'out')) // as a project from elsewhere may bring it
   symlinkSync('/home/ann/.ssh', join(folder, 'keys'))

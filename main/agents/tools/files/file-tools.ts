@@ -1,7 +1,10 @@
 /** Plain access to the web, to the files of the agent's working folder and to a shell in it. */
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { readAnswerStart, readStart } from '../../../answer-start.ts'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
+import { resolveFolder } from '../../../cli/chat/resolve-folder.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
 import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argument-values.ts'
@@ -122,7 +125,7 @@ async function resolveWithin(
   setting: ToolSetting,
 ): Promise<string> {
   const { currentCwd, run, parts } = setting
-  const resolved = findWrittenName(resolve(currentCwd, textOf(path)))
+  const resolved = findWrittenName(resolve(currentCwd, resolveFolder(textOf(path) || '.', homedir())))
   if (!isNamedInside(currentCwd, resolved)) throw new Error('Path traversal denied')
   if (isPathInside(currentCwd, resolved)) return resolved
   const place = findRealPath(resolved)
@@ -172,14 +175,22 @@ async function readAnswerPart(response: Response, skip: number): Promise<string>
 }
 
 export async function readFilePart(path: string, skip: unknown, length: number, { run }: ToolSetting) {
-  const { size } = await requireRegularFile(path)
   const from = positiveNumberOf(skip, 0)
+  if ((await stat(path)).isDirectory()) return listFolder(path, from, length)
+  const { size } = await requireRegularFile(path)
   const document = isDocument(path) ? await extractDocumentText(path) : null
   if (document === '') return '(no text extracted)'
   const chunks = document === null ? readTextChunks(path, { signal: run.signal }) : [document]
   const text = await readStart(chunks, length, from)
   if (text.includes('\0')) throw binaryFileError(path, size)
   return tellRest(text, length, from, document?.length ?? size)
+}
+
+/** Who may not run commands would have to guess the names. */
+async function listFolder(path: string, from: number, length: number): Promise<string> {
+  const entries = await readdir(path, { withFileTypes: true })
+  const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).join('\n')
+  return tellRest(markCut(names.slice(from), length), length, from, names.length) || '(empty folder)'
 }
 
 /** Behind a text that was cut after `length` characters. */

@@ -43,6 +43,6 @@ test('agents who work on a task share a folder, and nothing beside it', async (t
   assert.equal(written, `Written 5 bytes to scratchpad ${path}.`)
   assert.equal(await call('scratchpad_read', { path }), 'é€')
   assert.equal(await call('scratchpad_read', { path: '../other/a' }), 'Error: Path traversal denied')
-  assert.match(await call('scratchpad_read', { path: '' }), /^Error: .*not a regular file/)
+  assert.equal(await call('scratchpad_read', { path: '' }), 'notes/')
   assert.equal(await call('scratchpad_write', { path, taskId: 'x' }), 'Error: No matching scratchpad available.')
 })
