@@ -35,9 +35,14 @@ test('the chat writes a letter in a program of the user, whose Escape ends it', 
 
   /** The chat streams its answers, the model at the desktop doesn't. */
   const [answers, steps]: Answer[][] = [[], []]
+  let lastStep = chat(['Hm'])
   const answerModel = strict((call, response) => {
-    const { stream } = call.body as { stream?: boolean }
-    return ((stream ? answers : steps)!.shift() ?? chat(['Hm']))(call, response)
+    const { stream, messages } = call.body as { stream?: boolean; messages: object[] }
+    if (stream) return (answers!.shift() ?? chat(['Hm']))(call, response)
+    // A dialog came up after it had looked.
+    const isRefused = JSON.stringify(messages.slice(-3)).includes('Nothing was done: another window')
+    if (!isRefused) lastStep = steps!.shift() ?? chat(['Hm'])
+    return lastStep(call, response)
   })
   outside.on(MODEL, answerModel)
   const ask = async (instruction: string, answer: string) => {
@@ -73,7 +78,7 @@ test('the chat writes a letter in a program of the user, whose Escape ends it', 
   await page.getByRole('button', { name: 'Thought' }).click()
   await page.getByText('The letter is kept.').waitFor()
   const [run] = await page.evaluate(() => tarvio.listCuaTraces())
-  assert.partialDeepStrictEqual(run, { success: true, stepCount: 5, source: 'control_screen' })
+  assert.partialDeepStrictEqual(run, { success: true, source: 'control_screen' })
 
   const words = Array.from({ length: 20 }, () => ({ tool: 'type_text', args: { text: 'No. ' } }))
   steps!.push(chat([{ name: 'computer_batch', args: { actions: words } }]))

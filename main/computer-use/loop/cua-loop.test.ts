@@ -120,14 +120,17 @@ test('a batch is recorded as what it did, and nothing is called after one that h
   assert.partialDeepStrictEqual(result.steps[0], { success: false, actions: [{ type: 'key' }, { type: 'drag' }] })
 })
 
-test('a key is no answer to what another program asks while the model thinks', async () => {
-  const windows = [createWindow(1, 'Editor', 7)]
-  const { done, told } = await runTask([[click], [['press_key', { keys: 'enter' }]], [click]], {
-    windows,
-    onStep: () => windows[1] ?? windows.unshift(createWindow(2, 'Backup', 8)),
-  })
-  assert.ok(!done.includes('keyPress "enter"'))
-  assert.match(textsOf(told[2]), /Nothing was done: another window has come to the front \(Backup — Backup 2\)/)
+test('a key is no answer to a question that came up while the model was thinking', async () => {
+  const questions = [createWindow(2, 'Backup', 8), { ...createWindow(2, 'Editor', 7), isModal: true }]
+  for (const question of questions) {
+    const windows = [createWindow(1, 'Editor', 7)]
+    const { done, told } = await runTask([[click], [['press_key', { keys: 'enter' }]], [click]], {
+      windows,
+      onStep: () => windows[1] ?? windows.unshift(question),
+    })
+    assert.ok(!done.includes('keyPress "enter"'))
+    assert.match(textsOf(told[2]), /Nothing was done: another window has come to the front \(\w+ — \w+ 2\)/)
+  }
 })
 
 test('what the user stops does not click any more', async () => {

@@ -189,12 +189,12 @@ export class StepCalls {
     return allowed ? null : reason || 'App not allowed'
   }
 
-  /** While the model was thinking, another program may have opened a dialog: an Enter would answer that. */
+  /** A question may have come up since the model has looked, such as whether to replace a file: an Enter would answer it. */
   async #refuseOtherWindow({ name, args }: CuaToolCall): Promise<CuaActionResult | null> {
     if (!KEYBOARD_TOOLS.has(name) || args.element_id) return null
     const { activeWindow: seen } = this.#sight.current
     const { activeWindow: front } = await this.#dependencies.windows.listVisibleWindows()
-    if (!seen || !front || front.ownerPID === seen.ownerPID) return null
+    if (!seen || !front || front.id === seen.id || (front.ownerPID === seen.ownerPID && !front.isModal)) return null
     const window = oneLine(`${front.ownerName} — ${front.title || '[untitled]'}`)
     const reason = `Nothing was done: another window has come to the front (${window}). Look at it first.`
     return { success: false, message: reason, action: { type: 'fail', reason } }
