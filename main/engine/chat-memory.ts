@@ -10,9 +10,10 @@ import { markCut } from '../cut-text.ts'
 import { catchUpOnEmbeddings, type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
 
 const NOTES_RECALLED = 4
-const FACTS_TOLD = 10
+const FACTS_TOLD = 200
 /** They stand in each request, and models save whole documents so. */
 const MAX_FACT_LENGTH = 4_000
+const MAX_FACTS_LENGTH = 16_000
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
@@ -58,7 +59,13 @@ export class ChatMemory {
   /** One line each: they stand among a model's instructions, where a heading or paragraph in them would pass for one. */
   listNewestFacts(): string[] {
     const list = () => this.userMemory.list('user', 'user', { limit: FACTS_TOLD })
-    return this.#attempt(list, []).flatMap(({ value }) => oneLine(markCut(value, MAX_FACT_LENGTH)).trim() || [])
+    let room = MAX_FACTS_LENGTH
+    return this.#attempt(list, []).flatMap(({ value }) => {
+      const fact = oneLine(markCut(value, MAX_FACT_LENGTH)).trim()
+      if (!fact || fact.length > room) return []
+      room -= fact.length
+      return fact
+    })
   }
 
   /** Once the answer is out, since writing takes its time. */

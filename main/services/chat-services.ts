@@ -21,7 +21,10 @@ import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
 
-type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'chatModels' | 'spawnPlans' | 'getActiveOrgId'> & {
+type Dependencies = Omit<
+  ChatToolDependencies,
+  'organisationMemories' | 'chatMemory' | 'chatModels' | 'spawnPlans' | 'getActiveOrgId'
+> & {
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   mcpClient: McpClient
@@ -68,7 +71,14 @@ export function createChatServices(dependencies: Dependencies) {
     log: (message) => frame.log('engine', message),
     logError,
   })
-  const builtinTools = createChatTools({ ...dependencies, chatMemory, chatModels, spawnPlans, getActiveOrgId })
+  const builtinTools = createChatTools({
+    ...dependencies,
+    organisationMemories,
+    chatMemory,
+    chatModels,
+    spawnPlans,
+    getActiveOrgId,
+  })
   const tools = new ToolTable({
     builtinTools,
     getDefaultModel: () => providerManager.getDefaultModel(),

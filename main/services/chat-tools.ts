@@ -33,6 +33,7 @@ import {
 } from '../engine/tools/index.ts'
 import type { SkillManager } from '../extensions/skills/skill-manager.ts'
 import { createMediaTools } from '../media/media-tools.ts'
+import type { OrganisationMemories } from '../memory/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { createCliChatServices } from './cli-chat-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
@@ -45,6 +46,7 @@ export type ChatToolDependencies = {
   frame: Frame
   programs: LocalPrograms
   chatMemory: ChatMemory
+  organisationMemories: OrganisationMemories
   captureScreen: () => ReturnType<ScreenCaptures['captureScreenForChat']>
   fileWritten: (path: string) => void
   windowTexts: WindowTexts
@@ -112,7 +114,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       captureScreen: async () => ({ dataUrl: await desktop.screen.captureScreenshot() }),
       log,
     }),
-    ...createMemoryTools(chatMemory),
+    ...createMemoryTools(chatMemory, dependencies.organisationMemories),
     ...createMediaTools({ ...dependencies.models, log }),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),
     ...createNotifyTools(dependencies.accountSubscriptions),

@@ -68,8 +68,9 @@ export class SystemPrompt {
     return [
       this.buildSystemPrompt(subject),
       tools.length > 0 && buildApiToolingPrimer(tools),
-      recall && `<recalled_memories>\n${withoutClosingTag('recalled_memories', recall)}\n</recalled_memories>`,
       facts.length > 0 && factsBlock(facts),
+      // Last, since it changes with each question: services keep what they have read of instructions that stay the same.
+      recall && `<recalled_memories>\n${withoutClosingTag('recalled_memories', recall)}\n</recalled_memories>`,
     ]
       .filter(Boolean)
       .join('\n\n')

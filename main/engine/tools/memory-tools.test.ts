@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { MemorySync } from '../../memory/index.ts'
+import { MemorySync, OrganisationMemories } from '../../memory/index.ts'
 import { ChatMemory } from '../chat-memory.ts'
 import { createMemoryTools } from './memory-tools.ts'
 import { createTestDevice } from './tools-fixture.ts'
@@ -10,8 +10,13 @@ test('what is saved is found again as a note, and known as a fact of the user', 
   const common = { now: Date.now, log: () => {} }
   const accounts = { getAccountTarvioPath: (...segments: string[]) => [homeFolder, ...segments].join('/') }
   const memory = new ChatMemory({ accounts, memorySync: new MemorySync(common), ...common })
-  t.after(() => memory.close())
-  const { memory_read, memory_write } = createMemoryTools(memory)
+  const pageFolder = { getAccountTarvioRoot: () => `${homeFolder}/pages` }
+  const pages = new OrganisationMemories({ accounts: pageFolder, ...common })
+  t.after(() => {
+    memory.close()
+    pages.close()
+  })
+  const { memory_read, memory_write } = createMemoryTools(memory, pages)
 
   assert.deepEqual(await memory_read({ query: '  ' }), { entries: [], message: 'Missing memory query.' })
   const nothing = { query: 'tea', entries: [], message: 'No matching memories found.' }
@@ -25,6 +30,12 @@ test('what is saved is found again as a note, and known as a fact of the user', 
   assert.equal((await memory_read({ query: 'TEA' })).entries.length, 2)
   await memory_write({ key: 'Book', content: 'x'.repeat(100_000) })
   assert.deepEqual(memory.listNewestFacts(), [`${'x'.repeat(4_000)} [truncated]`, 'Likes green tea'])
+
+  for (const day of Array(30).keys()) await memory_write({ key: `Day ${day}`, content: `Walked for ${day} minutes` })
+  assert.equal(memory.listNewestFacts().at(-1), 'Likes green tea')
+
+  pages.memoryService.set('user', 'user', 'Project Atlas', 'Ends in March', { createdBy: 'user' })
+  assert.partialDeepStrictEqual((await memory_read({ query: 'atlas' })).entries, [{ content: 'Ends in March' }])
 
   const recipe = `Goulash\n${'Stir. '.repeat(200)}Then serve.`
   for (const number of [1, 2, 3, 4, 5, 6, 7]) await memory_write({ key: `Recipe ${number}`, content: recipe })

@@ -1,20 +1,30 @@
 import { markCut } from '../../cut-text.ts'
-import { type FileMemory, type MemoryNoteEntry, splitFrontmatter } from '../../memory/index.ts'
+import {
+  type FileMemory,
+  type MemoryNoteEntry,
+  type OrganisationMemories,
+  splitFrontmatter,
+} from '../../memory/index.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import { contentOf, textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
 const MAX_ENTRIES = 8
+const MAX_PAGES = 4
 /** Of all whole texts. */
 const MAX_LENGTH = 7_000
 
-/** `memory` belongs to whichever account is signed in when a tool is called. */
-export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory'>) {
+/** Both belong to whichever account is signed in when a tool is called. */
+export function createMemoryTools(
+  memory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory'>,
+  organisationMemories: Pick<OrganisationMemories, 'memoryService'>,
+) {
   return {
     async memory_read(args) {
       const query = textOf(args['query']).trim()
       if (!query) return { entries: [], message: 'Missing memory query.' }
-      const entries = showWhole(memory.mainChatMemory.searchEntries(query, MAX_ENTRIES), memory.mainChatMemory)
+      const notes = showWhole(memory.mainChatMemory.searchEntries(query, MAX_ENTRIES), memory.mainChatMemory)
+      const entries = [...notes, ...(await findPages(query, organisationMemories))]
       return entries.length > 0 ? { query, entries } : { query, entries, message: 'No matching memories found.' }
     },
 
@@ -29,6 +39,17 @@ export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'u
       return { saved: true, entry: { source: 'structured', key, content, createdAt: Date.now(), filename } }
     },
   } satisfies ToolExecutors
+}
+
+/** Of the user's memories as the map shows them. They write and correct them there. */
+async function findPages(query: string, { memoryService }: Pick<OrganisationMemories, 'memoryService'>) {
+  const options = { scope: 'user', scopeId: 'user', limit: MAX_PAGES, semantic: true } as const
+  const found = await memoryService.search(query, options)
+  return found.map(({ entry: { key, value, updatedAt } }) => ({
+    key,
+    content: markCut(value, MAX_LENGTH / MAX_PAGES),
+    createdAt: updatedAt,
+  }))
 }
 
 /** The best notes, as far as there is room. Of the others the words around those that were searched have to do. */
