@@ -32,16 +32,14 @@ export const BROWSER_TOOL_DEFINITIONS = {
         description: 'What to do. Begin with open and a url: before that there is no page, and most others fail.',
       },
       url: { type: 'string', description: 'URL to open or navigate to' },
-      // The embedded browser takes this one; few models write an argument that they were not told of.
       interactive_index: {
         type: 'number',
         description: 'For click/type: the interactive_index of the element, as get_state shows it (0-based)',
       },
-      index: {
-        type: 'number',
-        description: '1-based element index from get_state for click/type (preferred over selector)',
+      selector: {
+        type: 'string',
+        description: 'CSS selector for click/type, only where get_state is an unknown action',
       },
-      selector: { type: 'string', description: 'CSS selector for click/type (fallback only — prefer index)' },
       text: { type: 'string', description: 'Text to type' },
       key: { type: 'string', description: 'Key to press: "Enter", "Escape", "Tab", "ArrowDown", etc.' },
       clear: {
