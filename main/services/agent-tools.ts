@@ -65,7 +65,7 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
   return new AgentToolList({
     executors: {
       ...createFileTools({ ...common, fetch: system.fetch }),
-      ...createBrowserTool(common),
+      ...createBrowserTool({ ...common, fetch: system.fetch }),
       ...createCodeTools({ processes, customTools }),
       ...createNoteTools(),
       ...createMemoryTools(),

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { pdf } from '../../../../test/fakes/documents.ts'
 import type { BrowserToolResult } from '../../../browser/embedded/action-result.ts'
 import { createTestSetting } from '../tool-fixture.ts'
 import { createBrowserTool } from './browser-tool.ts'
@@ -54,6 +55,7 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
   let embedded: BrowserToolResult = { success: false, error: 'No browser session for agent "ada".' }
   const { browse_web } = createBrowserTool({
     embeddedBrowserManager: { createBrowser: async () => ({}) as never, executeToolAction: async () => embedded },
+    fetch: async () => new Response(pdf('Tulips 5 EUR'), { headers: { 'content-type': 'application/pdf' } }),
     log: () => {},
   })
 
@@ -82,6 +84,9 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
       { type: 'image', data: 'AAAA', mimeType: 'image/jpeg' },
     ],
   })
+  const page = { url: 'https://shop.example/prices', title: '', elements: [], text: '' }
+  embedded = { success: true, data: JSON.stringify(page) }
+  assert.match(textOf(await browse_web({ action: 'extract_text' }, setting)), /is a PDF file:\nTulips 5 EUR$/)
   embedded = {
     success: false,
     reason: 'stale_target',
@@ -104,6 +109,7 @@ test('an agent opens the files of its own folders, and no others', async (t) => 
       createBrowser: async () => ({}) as never,
       executeToolAction: async () => ({ success: true, data: 'opened' }),
     },
+    fetch: async () => new Response(pdf('Tulips 5 EUR'), { headers: { 'content-type': 'application/pdf' } }),
     log: () => {},
   })
   const open = async (url: string) => textOf(await browse_web({ action: 'open', url }, setting))

@@ -2,6 +2,7 @@
  * Lets an agent browse: in the browser that the user can watch, and where that can't serve it, in a Chrome of its own.
  */
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { readAnswerStart } from '../../../answer-start.ts'
 import type { EmbeddedBrowserManager } from '../../../browser/embedded/embedded-browser-manager.ts'
 import { describeResult, recentActions } from '../../../browser/embedded/result-content.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
@@ -13,6 +14,7 @@ import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 
 const USUAL_WAIT_MS = 1_000
 const USUAL_SCROLL = 500
+const MAX_PDF_LENGTH = 50_000
 
 const OPENING_ACTIONS = ['open', 'navigate', 'new_tab']
 
@@ -78,11 +80,12 @@ const ACTIONS: Record<string, Action> = {
 }
 
 type Dependencies = {
+  fetch: typeof fetch
   embeddedBrowserManager: Pick<EmbeddedBrowserManager, 'createBrowser' | 'executeToolAction'>
   log: (message: string) => void
 }
 
-export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies) {
+export function createBrowserTool({ embeddedBrowserManager, fetch, log }: Dependencies) {
   return {
     async browse_web(params, setting) {
       const { browser, agent } = setting.parts
@@ -95,7 +98,7 @@ export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies)
           return null
         },
       )
-      if (answer) return answer
+      if (answer) return withTextOfPdf(answer, (url) => fetch(url, { redirect: 'error', signal: setting.run.signal }))
       if (action === 'close') {
         await browser.closeSession()
         return 'Browser closed.'
@@ -130,6 +133,23 @@ async function browseEmbedded(
     hint,
   ]
   return toolErrorResult(nameActions(lines.filter(Boolean).join('\n')))
+}
+
+/** The browser shows a PDF file as a page that says nothing. */
+async function withTextOfPdf(
+  answer: AgentToolResult,
+  load: (url: string) => Promise<Response>,
+): Promise<AgentToolResult> {
+  const [block] = answer.content
+  const said = block?.type === 'text' ? block.text : ''
+  const [, url] = /^\{"url":"(https?:[^"]+)".*"text":""\}$/m.exec(said) ?? []
+  if (!url) return answer
+  const text = await load(url)
+    .then((response) =>
+      /\/pdf/i.test(response.headers.get('content-type') ?? '') ? readAnswerStart(response, MAX_PDF_LENGTH) : '',
+    )
+    .catch((error) => `[Its text could not be read: ${errorMessage(error)}]`)
+  return text ? toolTextResult(`${said}\nThe page is a PDF file:\n${text}`) : answer
 }
 
 /** The browser's errors name the tools of the coding CLIs. Here, these are actions. */
