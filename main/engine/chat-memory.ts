@@ -57,9 +57,8 @@ export class ChatMemory {
   }
 
   /** One line each: they stand among a model's instructions, where a heading or paragraph in them would pass for one. */
-  listNewestFacts(): string[] {
+  listNewestFacts(room = MAX_FACTS_LENGTH): string[] {
     const list = () => this.userMemory.list('user', 'user', { limit: FACTS_TOLD })
-    let room = MAX_FACTS_LENGTH
     return this.#attempt(list, []).flatMap(({ value }) => {
       const fact = oneLine(markCut(value, MAX_FACT_LENGTH)).trim()
       if (!fact || fact.length > room) return []

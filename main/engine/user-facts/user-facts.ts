@@ -16,6 +16,8 @@ import type { CompletionTransport } from '../../providers/completions/completion
 import type { ChatMemory } from '../chat-memory.ts'
 import { MEMORY_RELATION_PROMPT } from './extraction-prompts.ts'
 
+/** It is sent with every prompt, and stays in the conversation. */
+const MAX_CLI_PREFIX_LENGTH = 4_000
 const CLI_PREFIX = 'Context about this user from previous conversations (use naturally, never cite as a source):'
 
 type Dependencies = {
@@ -46,7 +48,7 @@ export class UserFacts {
 
   /** Stands before the prompts of coding CLIs; empty while nothing is known. */
   getUserMemoryCliPrefix(): string {
-    const facts = this.#dependencies.chatMemory.listNewestFacts()
+    const facts = this.#dependencies.chatMemory.listNewestFacts(MAX_CLI_PREFIX_LENGTH)
     return facts.length > 0 ? `${[CLI_PREFIX, ...facts.map((fact) => `- ${fact}`)].join('\n')}\n\n` : ''
   }
 
