@@ -15,6 +15,7 @@ import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 const USUAL_WAIT_MS = 1_000
 const USUAL_SCROLL = 500
 const MAX_PDF_LENGTH = 50_000
+const PDF_TIMEOUT_MS = 15_000
 
 const OPENING_ACTIONS = ['open', 'navigate', 'new_tab']
 
@@ -98,7 +99,7 @@ export function createBrowserTool({ embeddedBrowserManager, fetch, log }: Depend
           return null
         },
       )
-      if (answer) return withTextOfPdf(answer, (url) => fetch(url, { redirect: 'error', signal: setting.run.signal }))
+      if (answer) return withTextOfPdf(answer, fetch)
       if (action === 'close') {
         await browser.closeSession()
         return 'Browser closed.'
@@ -136,20 +137,19 @@ async function browseEmbedded(
 }
 
 /** The browser shows a PDF file as a page that says nothing. */
-async function withTextOfPdf(
-  answer: AgentToolResult,
-  load: (url: string) => Promise<Response>,
-): Promise<AgentToolResult> {
+async function withTextOfPdf(answer: AgentToolResult, fetchIt: typeof fetch): Promise<AgentToolResult> {
   const [block] = answer.content
   const said = block?.type === 'text' ? block.text : ''
   const [, url] = /^\{"url":"(https?:[^"]+)".*"text":""\}$/m.exec(said) ?? []
-  if (!url) return answer
-  const text = await load(url)
-    .then((response) =>
-      /\/pdf/i.test(response.headers.get('content-type') ?? '') ? readAnswerStart(response, MAX_PDF_LENGTH) : '',
-    )
-    .catch((error) => `[Its text could not be read: ${errorMessage(error)}]`)
+  const text = url && (await readPdf(url, fetchIt).catch(() => '')) // it may be one that only the browser gets
   return text ? toolTextResult(`${said}\nThe page is a PDF file:\n${text}`) : answer
+}
+
+async function readPdf(url: string, fetchIt: typeof fetch): Promise<string> {
+  const response = await fetchIt(url, { redirect: 'error', signal: AbortSignal.timeout(PDF_TIMEOUT_MS) })
+  if (/\/pdf/i.test(response.headers.get('content-type') ?? '')) return readAnswerStart(response, MAX_PDF_LENGTH)
+  await response.body?.cancel()
+  return ''
 }
 
 /** The browser's errors name the tools of the coding CLIs. Here, these are actions. */
