@@ -367,6 +367,7 @@ export class AgentManager {
       },
       hasRunToCome: (taskId) => agent.queue.hasRunToCome(taskId),
       getAgentDir: (agentId) => agents.get(agentId)?.agentDir,
+      isAtRest: (agentId) => agents.get(agentId)?.isAtRest ?? true,
       getExternalContextOf: (agentId) => agents.get(agentId)?.runtime?.getCurrentRunExternalContext() ?? null,
       listAllAgents: () =>
         Array.from(agents, ({ config: { id, name, role, departmentId, status } }) => ({

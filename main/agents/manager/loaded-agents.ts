@@ -98,6 +98,12 @@ export class LoadedAgent {
     return this.refreshStatus() === 'paused' && this.#isFull
   }
 
+  /** What others ask of it is not done until somebody starts it again. */
+  get isAtRest(): boolean {
+    const status = this.refreshStatus()
+    return status === 'stopped' || status === 'failed' || (status === 'paused' && !this.#isFull)
+  }
+
   /** The coding CLIs have no such limit. */
   get hasTokenLimit(): boolean {
     return (this.config.adapterType ?? 'openai_inprocess') === 'openai_inprocess'

@@ -350,14 +350,14 @@ export class RunPipeline {
 
   /** To those who have handed them to the agent, where it has not done so itself. */
   #reportTasks(
-    { config, runtime, queue }: LoadedAgent,
+    { config, runtime, queue, isAtRest }: LoadedAgent,
     job: RunJob,
     status: 'completed' | 'failed',
     lastAnswer: string,
   ) {
     if (!isInboxRun(job)) return
     try {
-      runtime?.tasks.reportLastAnswer(status, lastAnswer, queue.listOpen().some(isInboxRun))
+      runtime?.tasks.reportLastAnswer(status, lastAnswer, !isAtRest && queue.listOpen().some(isInboxRun))
     } catch (error) {
       this.#dependencies.log(`[run-queue] nobody was told how the tasks of ${config.id} ended: ${errorMessage(error)}`)
     }

@@ -119,14 +119,14 @@ export function noteOnUpdate(
 ): string {
   const agent = agents.get(agentId)
   if (!agent) return ''
-  const { config, waitsForBudget } = agent
+  const { config, isAtRest } = agent
   const { status, model: chosen, adapterType } = config
-  const rests = status === 'stopped' || status === 'failed' || (status === 'paused' && !waitsForBudget)
   const modelNote =
     model && records.lacksCli(config)
       ? ` It can't work with ${chosen} yet: the program of ${adapterType} is missing here, or nobody is signed in to it.`
       : noteOtherModel(model, config)
   return (
-    modelNote + (schedule && rests ? ` It is ${status}, and does nothing by its schedule until it is run again.` : '')
+    modelNote +
+    (schedule && isAtRest ? ` It is ${status}, and does nothing by its schedule until it is run again.` : '')
   )
 }

@@ -213,9 +213,7 @@ export class AgentTriggers {
     const findRefusal = (id: string) => {
       const agent = agentManager.agents.get(id)
       if (!agent) return { status: 404, error: 'Agent not found' }
-      const status = agent.refreshStatus()
-      const rests = status === 'paused' || status === 'stopped' || status === 'failed'
-      return rests && !agent.waitsForBudget ? { status: 503, error: `Agent is ${status}.` } : null
+      return agent.isAtRest ? { status: 503, error: `Agent is ${agent.config.status}.` } : null
     }
     const onHook = (id: string, request: TriggerRunRequest) =>
       this.#runForEvent(id, request, 'webhook', 'Webhook trigger failed for agent')

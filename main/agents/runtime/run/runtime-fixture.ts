@@ -81,6 +81,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
           requestRun: (text) => void requestedRuns.push(text),
           hasRunToCome: () => false,
           getAgentDir: () => undefined,
+          isAtRest: () => true,
           getExternalContextOf: () => null,
           listAllAgents: () => [],
           getDepartmentAgents: () => [],

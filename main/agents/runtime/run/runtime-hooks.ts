@@ -37,6 +37,8 @@ export type AgentRuntimeHooks = {
   hasRunToCome(taskId: string): boolean
   /** Undefined for an agent that is not loaded. */
   getAgentDir(agentId: string): string | undefined
+  /** Whether an agent is gone, or does nothing that others ask of it until somebody starts it again. */
+  isAtRest(agentId: string): boolean
   /** Where the run in progress of an agent has come from, if it was from outside. */
   getExternalContextOf(agentId: string): ExternalContext | null
   listAllAgents(): Colleague[]

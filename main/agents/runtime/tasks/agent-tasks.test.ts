@@ -10,10 +10,12 @@ import { buildTaskNotification } from './task-notification.ts'
 const usualFolder = process.env.TMPDIR
 let root: string
 let wakes: string[]
+let resting: string | null
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'tarvio-tasks-'))
   process.env.TMPDIR = root // for the scratchpads
   wakes = []
+  resting = null
 })
 afterEach(() => {
   if (usualFolder === undefined) delete process.env.TMPDIR
@@ -31,6 +33,7 @@ function tasksOf(agent: { id: string; name: string }) {
     agent,
     agentDir: dirOf(agent.id),
     getAgentDir: (agentId) => (existsSync(dirOf(agentId)) ? dirOf(agentId) : undefined),
+    isAtRest: (agentId) => agentId === resting,
     wakeAgent: (agentId, reason) => wakes.push(`${agentId}: ${reason}`),
     now: Date.now,
   })
@@ -91,7 +94,7 @@ If you cannot use that tool, send the same information back using message_agent 
   assert.deepEqual(wakes, ['mia: Task delegated from Leo', 'leo: Task update from Mia', 'mia: Task reopen by Leo'])
 })
 
-test('whoever waits for a task hears the last answer when no report came, once the agent waits for nobody itself', () => {
+test('whoever waits for a task hears the last answer when no report came, once the agent waits for nobody at work itself', () => {
   const chief = { id: 'eva', name: 'Eva' }
   const [eva, leo, mia] = [chief, manager, worker].map(tasksOf)
   const read = ({ id }: { id: string }) => markInboxRead(dirOf(id))
@@ -117,6 +120,13 @@ test('whoever waits for a task hears the last answer when no report came, once t
   eva!.delegateTaskToAgent(manager, { task: 'Print', source: 'coordinator' })
   leo!.reportLastAnswer('failed', '429', false)
   assert.deepEqual(reportsTo(chief), ['It is published', '429'])
+  assert.deepEqual(inboxOf(manager), [], 'or it would do later what another one has done by then')
+
+  eva!.delegateTaskToAgent(manager, { task: 'Bind', source: 'coordinator' })
+  resting = worker.id
+  leo!.delegateTaskToAgent(worker, { task: 'Buy glue', source: 'coordinator' })
+  leo!.reportLastAnswer('completed', 'Mia is stopped', false)
+  assert.equal(reportsTo(chief).at(-1), 'Mia is stopped')
 })
 
 test('whoever waits for an agent that was deleted is told so', () => {

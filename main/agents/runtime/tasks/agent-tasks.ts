@@ -41,6 +41,7 @@ type Dependencies = {
   agent: Readonly<TaskParty>
   agentDir: string
   getAgentDir: (agentId: string) => string | undefined
+  isAtRest: (agentId: string) => boolean
   wakeAgent: (agentId: string, reason: string) => void
   now: () => number
 }
@@ -49,6 +50,7 @@ export class AgentTasks {
   readonly #agent: Readonly<TaskParty>
   readonly #agentDir: string
   readonly #getAgentDir: Dependencies['getAgentDir']
+  readonly #isAtRest: Dependencies['isAtRest']
   readonly #coordinator: TaskCoordinator
   readonly #now: () => number
   readonly #latest: FileMemo<DelegatedTask[]>
@@ -57,6 +59,7 @@ export class AgentTasks {
     this.#agent = agent
     this.#agentDir = dependencies.agentDir
     this.#getAgentDir = dependencies.getAgentDir
+    this.#isAtRest = dependencies.isAtRest
     this.#now = dependencies.now
     this.#coordinator = new TaskCoordinator(dependencies)
     this.#latest = new FileMemo(locateTaskLedger(dependencies.agentDir), () =>
@@ -127,34 +130,33 @@ export class AgentTasks {
     const unread = hasRunToCome ? this.#listUnreadTaskIds() : new Set()
     const { id } = this.#agent
     const handedOn = this.getTaskLedgerEntries().filter(
-      (task) => task.ownerAgentId === id && task.assigneeAgentId !== id && (isAwaited(task) || unread.has(task.id)),
+      (task) =>
+        task.ownerAgentId === id &&
+        task.assigneeAgentId !== id &&
+        (unread.has(task.id) || (isAwaited(task) && !this.#isAtRest(task.assigneeAgentId))),
     )
-    for (const task of this.#listAwaited()) {
-      const goesOn = handedOn.some(
-        ({ createdAt, assigneeAgentId }) => createdAt >= task.createdAt && this.#getAgentDir(assigneeAgentId),
-      )
-      if (!goesOn && !unread.has(task.id)) this.#tellOwner(task, status, UNREPORTED, answer || 'It said nothing.')
-    }
+    const ended = this.#listAwaited().filter(
+      (task) => !unread.has(task.id) && !handedOn.some(({ createdAt }) => createdAt >= task.createdAt),
+    )
+    this.#endTasks(ended, { status, summary: UNREPORTED, result: answer || 'It said nothing.' })
   }
 
   /** Of an agent that is stopped or deleted: it does nothing more for those who wait. */
   giveBackTasks(): void {
-    const tasks = this.#listAwaited()
+    const result = 'A part of it may be done.'
+    this.#endTasks(this.#listAwaited(), { status: 'failed', summary: GIVEN_BACK, result })
+  }
+
+  /** Another one may do them by the time the agent works again, so it no longer finds them in its inbox. */
+  #endTasks(tasks: DelegatedTask[], report: Omit<TaskNotification, 'taskId'>) {
     const letters = listUnreadInbox(this.#agentDir).filter(({ metadata }) =>
       tasks.some(({ id }) => id === metadata?.['taskId']),
     )
-    // Another one may do them by the time it works again.
-    if (letters.length > 0)
-      markInboxRead(
-        this.#agentDir,
-        letters.map(({ id }) => id),
-      )
-    for (const task of tasks) this.#tellOwner(task, 'failed', GIVEN_BACK, 'A part of it may be done.')
-  }
-
-  #tellOwner(task: DelegatedTask, status: TaskNotification['status'], summary: string, result: string) {
-    const { id: taskId, ownerAgentId: id, ownerAgentName: name } = task
-    this.sendTaskStatusToAgent({ id, name }, { taskId, status, summary, result })
+    const letterIds = letters.map(({ id }) => id)
+    if (letterIds.length > 0) markInboxRead(this.#agentDir, letterIds)
+    for (const { id: taskId, ownerAgentId: id, ownerAgentName: name } of tasks) {
+      this.sendTaskStatusToAgent({ id, name }, { taskId, ...report })
+    }
   }
 
   /** Those of which the next run will read news. */

@@ -35,10 +35,7 @@ export function createTaskTools({ agentManager: { agents, team } }: Dependencies
   const noteRest = ({ id, name }: TaskParty): string => {
     const agent = agents.get(id)
     if (agent?.waitsForBudget) return ` ${name} has used up its tokens of today and reads it tomorrow.`
-    const status = agent?.refreshStatus() ?? ''
-    return ['stopped', 'failed', 'paused'].includes(status)
-      ? ` ${name} is ${status} now and reads it only when it works again.`
-      : ''
+    return agent?.isAtRest ? ` ${name} is ${agent.config.status} now and reads it only when it works again.` : ''
   }
 
   return {
