@@ -111,6 +111,7 @@ export const useChatStore = createChatStore({ bridge: tarvio, cloud })
 export const useComposer = createComposer({
   tarvio,
   sessions: useSessionStore,
+  whenBackendChosen: () => modelChoice.whenChosen(),
   models: useAvailableModels,
   storage: () => sessionStorage,
   turnPage,

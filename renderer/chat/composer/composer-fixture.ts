@@ -13,6 +13,7 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
   const dependencies: ComposerDependencies = {
     tarvio: overlay.tarvio,
     sessions: overlay.store,
+    whenBackendChosen: () => undefined,
     models: createAvailableModels(overlay.tarvio),
     storage: () => ({ getItem: (key) => kept.get(key) ?? null, setItem: (key, value) => void kept.set(key, value) }),
     turnPage: () => false,

@@ -27,14 +27,18 @@ test('two quick presses of Enter send once, and nothing goes out by a held key o
   assert.deepEqual(shown(), ['user: Hello'])
 })
 
-test('Claude plans first after Control+Shift+P, on any keyboard; no other model would', () => {
-  const { press, store, tab } = openComposer()
+test('Claude plans first after Control+Shift+P, on any keyboard; no other model would', async () => {
+  let choice: Promise<void> | undefined
+  const { press, store, tab } = openComposer({ whenBackendChosen: () => choice })
   const inPlaceOfP = { ctrlKey: true, shiftKey: true, code: 'KeyP' }
   press('P', inPlaceOfP)
+  await settled()
   assert.equal(tab().planMode, 'execute')
-  store.setState({ chatMode: 'code' })
+  choice = settled().then(() => store.setState({ chatMode: 'code' }))
   assert.equal(press('L', inPlaceOfP), false, 'a keyboard with other places')
   assert.equal(press('З', inPlaceOfP), true, 'a Russian keyboard')
+  await choice
+  await settled()
   assert.equal(tab().planMode, 'plan')
 })
 

@@ -20,6 +20,8 @@ import { type Typeahead, TypeaheadLists, type TypeaheadRow, withNextRow } from '
 export type ComposerDependencies = {
   tarvio: TarvioBridge
   sessions: SessionStore
+  /** Right after the start, the model is named before it is chosen. */
+  whenBackendChosen: () => Promise<void> | undefined
   models: AvailableModelsStore
   storage: OpenStorage
   /** Scrolls the conversation; answers whether it did. */

@@ -21,13 +21,15 @@ const OF_INPUT_METHOD = 229
 
 export function createKeyActions(
   { getState }: ComposerAccess,
-  { tarvio, sessions, turnPage }: ComposerDependencies,
+  { tarvio, sessions, whenBackendChosen, turnPage }: ComposerDependencies,
 ): KeyActions {
   /** Others than Claude would not plan, and Claude would do so unasked when it is chosen later. */
-  function togglePlanMode() {
+  async function togglePlanMode() {
+    const tab = activeTab(sessions.getState())
+    if (!tab || isBusy(tab)) return
+    await whenBackendChosen()
     const { togglePlanMode, ...state } = sessions.getState()
-    const tab = activeTab(state)
-    if (tab && !isBusy(tab) && cliRouteOf(state) === 'claude') togglePlanMode(tab.id)
+    if (cliRouteOf(state) === 'claude') togglePlanMode(tab.id)
   }
 
   return {
@@ -43,7 +45,7 @@ export function createKeyActions(
         if (row) choose(row)
         else return open.kind === 'commands'
       } else if ((ctrlKey || metaKey) && shiftKey && letterOfKey({ key, code }) === 'p') {
-        togglePlanMode()
+        void togglePlanMode()
       } else if (key === 'Enter' && !shiftKey) {
         if (!repeat) void send() // or a key held down on a button that is gone would send what stands here
       } else if (key === 'Escape') {
