@@ -15,7 +15,11 @@ const MAX_FINISHING_MS = 1_000
 const MAX_COORDINATE = 32_767
 const OTHER_PASTE_KEYS =
   /term|konsole|alacritty|kitty|^foot$|tilix|rxvt|ghostty|guake|yakuake|^st(-.*)?$|emacs|gvim|neovide/i
-const PATH_OR_FORMULA = /^[/~=].*$/
+/**
+ * Their first character is typed: a dialog that lists files then shows a field for the path, and a spreadsheet knows that a
+ * formula follows. Pasted whole, the one is refused and the other a mere text.
+ */
+const PATH_OR_FORMULA = /^[/~=].+$/
 
 async function openDesktop() {
   const x11 = await connectToX11()
@@ -44,13 +48,17 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
     case 'paste': {
       await windows.leaveOwnWindow()
       await ping.refuseHanging()
-      const isPasted =
-        !(await typesInstead(windows, command.text)) &&
-        (await clipboard.paste(command.text, async () => {
-          ended.signal.throwIfAborted()
-          await keyboard.pressTogether(['ctrl', 'v'])
-        }))
-      return isPasted ? 'pasted' : 'not pasted'
+      if (await typesInstead(windows)) return 'not pasted'
+      const { text } = command
+      const rest = PATH_OR_FORMULA.test(text) ? text.slice(1) : text
+      const isBegun = rest !== text
+      if (isBegun) await keyboard.type(text.charAt(0), ended.signal)
+      const isPasted = await clipboard.paste(rest, async () => {
+        ended.signal.throwIfAborted()
+        await keyboard.pressTogether(['ctrl', 'v'])
+      })
+      if (isBegun && !isPasted) await keyboard.type(rest, ended.signal)
+      return isBegun || isPasted ? 'pasted' : 'not pasted'
     }
     case 'key_press':
       await windows.leaveOwnWindow()
@@ -81,12 +89,8 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
   }
 }
 
-/**
- * Terminals and some editors take Control+V for something else. A dialog that lists files refuses a pasted path, and opens a
- * field for one that is typed; a pasted formula is a mere text in some spreadsheets.
- */
-async function typesInstead(windows: X11Windows, text: string): Promise<boolean> {
-  if (PATH_OR_FORMULA.test(text)) return true
+/** Terminals and some editors take Control+V for something else. */
+async function typesInstead(windows: X11Windows): Promise<boolean> {
   const active = await windows.getActive()
   return active !== null && OTHER_PASTE_KEYS.test(await windows.readClassName(active))
 }
