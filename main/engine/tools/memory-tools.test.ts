@@ -39,9 +39,10 @@ test('what is saved is found again as a note, and known as a fact of the user', 
 
   const recipe = `Goulash\n${'Stir. '.repeat(200)}Then serve.`
   for (const number of [1, 2, 3, 4, 5, 6, 7]) await memory_write({ key: `Recipe ${number}`, content: recipe })
+  pages.memoryService.set('user', 'user', 'Goulash', recipe, { createdBy: 'user' })
   const lengths = (await memory_read({ query: 'goulash' })).entries.map(({ content }) => content.length)
   assert.deepEqual(
     lengths.map((length) => length === recipe.length),
-    [true, true, true, true, true, false, false],
+    [true, true, true, true, true, false, false, false],
   )
 })

@@ -11,8 +11,9 @@ import type { ToolExecutors } from './define-tools.ts'
 
 const MAX_ENTRIES = 8
 const MAX_PAGES = 4
-/** Of all whole texts. */
+/** Of all texts: a longer answer would be cut, and the best note with it. */
 const MAX_LENGTH = 7_000
+const MIN_PAGE_LENGTH = 200
 
 /** Both belong to whichever account is signed in when a tool is called. */
 export function createMemoryTools(
@@ -24,7 +25,8 @@ export function createMemoryTools(
       const query = textOf(args['query']).trim()
       if (!query) return { entries: [], message: 'Missing memory query.' }
       const notes = showWhole(memory.mainChatMemory.searchEntries(query, MAX_ENTRIES), memory.mainChatMemory)
-      const entries = [...notes, ...(await findPages(query, organisationMemories))]
+      const room = notes.reduce((rest, { content }) => rest - content.length, MAX_LENGTH)
+      const entries = [...notes, ...(await findPages(query, organisationMemories, room))]
       return entries.length > 0 ? { query, entries } : { query, entries, message: 'No matching memories found.' }
     },
 
@@ -42,12 +44,12 @@ export function createMemoryTools(
 }
 
 /** Of the user's memories as the map shows them. They write and correct them there. */
-async function findPages(query: string, { memoryService }: Pick<OrganisationMemories, 'memoryService'>) {
+async function findPages(query: string, { memoryService }: Pick<OrganisationMemories, 'memoryService'>, room: number) {
   const options = { scope: 'user', scopeId: 'user', limit: MAX_PAGES, semantic: true } as const
   const found = await memoryService.search(query, options)
   return found.map(({ entry: { key, value, updatedAt } }) => ({
     key,
-    content: markCut(value, MAX_LENGTH / MAX_PAGES),
+    content: markCut(value, Math.max(MIN_PAGE_LENGTH, room / found.length)),
     createdAt: updatedAt,
   }))
 }
