@@ -167,6 +167,7 @@ test('research is entered with its sources and reviews, and other runs only when
     section,
     /### Latest Review Feedback\n- Name the flour\.\n\n### Prior Source Coverage\n- https:\/\/b\.example\//,
   )
+  assert.deepEqual(section.match(/^Run: .*/gm), ['Run: run-2'], 'the other looked nothing up')
 })
 
 test('before there is a ledger, the files of an agent tell of its runs', (t) => {

@@ -102,8 +102,9 @@ export function isResearchLikeAgent(config: AgentDescription | undefined, task: 
 
 /** For the agent's prompt; empty when there is nothing to say. Without a ledger, its files tell of earlier runs. */
 export function buildResearchMemorySection(agentDir: string, task: string): string {
-  const runs = readRuns(agentDir, LEDGER).slice(0, RUNS_SHOWN)
-  const known = runs.length > 0 ? readEntries(runs.join('\n\n')) : readFiles(agentDir)
+  const entered = readRuns(agentDir, LEDGER)
+  const runs = entered.filter((run) => FINDINGS.test(run)).slice(0, RUNS_SHOWN)
+  const known = entered.length > 0 ? readEntries(runs.join('\n\n')) : readFiles(agentDir)
   const { feedback, urls, artifacts } = known
   if (runs.length + feedback.length + urls.length + artifacts.length === 0) return ''
   const section = joinParts([
@@ -120,6 +121,9 @@ export function buildResearchMemorySection(agentDir: string, task: string): stri
   ])
   return shortenBlock(section, MAX_SECTION_LENGTH)
 }
+
+/** Of a run without any, the agent's continuity says as much. */
+const FINDINGS = /^(?:Review feedback|Source URLs|Artifacts):$/m
 
 const FROM_FILES =
   'No structured research ledger exists yet. The source coverage above was backfilled from existing browser recordings, transcripts, and workspace files.'
