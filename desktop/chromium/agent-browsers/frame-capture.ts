@@ -1,4 +1,5 @@
-const MAX_CAPTURE_MS = 1_000
+/** Some captures begun during a navigation are never answered. */
+const NEXT_CAPTURE_MS = 1_000
 
 type Dependencies = {
   /** Answers a picture of the page as base64 text. */
@@ -10,8 +11,10 @@ type Dependencies = {
 export class FrameCapture {
   readonly #dependencies: Dependencies
   #timer: NodeJS.Timeout | undefined
-  #capturing = false
+  /** When the capture began that is waited for; 0 for none. */
+  #awaited = 0
   #lastPicture = ''
+  #lastShown = 0
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -28,21 +31,16 @@ export class FrameCapture {
     this.#timer = undefined
   }
 
+  /** One that takes long still counts, or a busy computer would never show anything. A crashed page refuses it. */
   async #capture() {
-    if (this.#capturing) return
-    this.#capturing = true
-    const picture = await this.#takePictureInTime()
-    this.#capturing = false
-    if (!picture || picture === this.#lastPicture || !this.#timer) return
+    const begunAt = performance.now()
+    if (this.#awaited && begunAt - this.#awaited < NEXT_CAPTURE_MS) return
+    this.#awaited = begunAt
+    const picture = await this.#dependencies.takePicture().catch(() => null)
+    if (this.#awaited === begunAt) this.#awaited = 0
+    if (!picture || picture === this.#lastPicture || begunAt < this.#lastShown || !this.#timer) return
     this.#lastPicture = picture
+    this.#lastShown = begunAt
     this.#dependencies.show(Buffer.from(picture, 'base64'))
-  }
-
-  /** Some captures begun during a navigation are never answered, and a crashed page refuses them: the next one counts. */
-  async #takePictureInTime(): Promise<string | null> {
-    const { promise: tooLate, resolve } = Promise.withResolvers<null>()
-    const timer = setTimeout(resolve, MAX_CAPTURE_MS, null).unref()
-    const picture = this.#dependencies.takePicture().catch(() => null)
-    return Promise.race([picture, tooLate]).finally(() => clearTimeout(timer))
   }
 }
