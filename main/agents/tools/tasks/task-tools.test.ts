@@ -94,6 +94,7 @@ test('who hands out a task gets the last answer of a worker that reports nothing
   }
   const handIn = /When you have a result for the user, call `publish_delivery`/
   assert.match(await until(() => instructionsOf('Task update from Ann')), handIn)
+  assert.match(instructionsOf('Task update from Ann'), /Current task: Task update from Ann: Count the roses/)
   assert.match(instructionsOf('Task delegated from Lead'), /neither submit nor publish your part/)
 })
 

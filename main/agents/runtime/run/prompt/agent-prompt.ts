@@ -250,7 +250,7 @@ ${knowledge}`
   #buildKnowledge({ run, memories, toolNames }: PromptSubject, inbox: string, recentRuns: string): string {
     const { agent, stores, tasks } = this.#dependencies
     const { config, agentDir } = agent
-    const { task } = run
+    const { subject: task } = run
     const notes = [
       this.#try('continuity', () => buildContinuityMemorySection(agentDir, task)),
       this.#try('research', () =>
