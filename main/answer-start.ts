@@ -18,7 +18,7 @@ export async function readAnswerStart(response: Response, length: number, skip =
   }
   const text = await readStart(decode(body ?? [], type), length, skip)
   if (!ok && !text.trim()) throw new Error(`HTTP ${status}`) // many services answer nothing, too, when all went well
-  return requireText(text)
+  return text
 }
 
 /** A picture or a film, read as text, is rubbish that costs as much as a book. */
@@ -31,7 +31,7 @@ async function* decode(chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   let decoder: ReturnType<typeof pageDecoder> | undefined
   for await (const chunk of chunks) {
     decoder ??= pageDecoder(chunk, type)
-    yield decoder.decode(chunk, { stream: true })
+    yield requireText(decoder.decode(chunk, { stream: true })) // or most of a film would be fetched first
   }
 }
 
