@@ -82,7 +82,10 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
     },
     windows: {
       listOpenWindows: async () => desktop.windows,
-      listVisibleWindows: async () => ({ activeWindow: desktop.windows[0] ?? null, visibleWindows: desktop.windows }),
+      async listVisibleWindows() {
+        const visibleWindows = desktop.windows.filter(({ isOnScreen }) => isOnScreen)
+        return { activeWindow: visibleWindows[0] ?? null, visibleWindows }
+      },
       isOwnWindowInFront: async () => desktop.isOwnWindowInFront,
       focusProcessByPid: async (pid: number) => void done.push(`raise ${pid}`),
       async activateWindowOwner({ pid, ownerName }: { pid?: number; ownerName: string }) {
@@ -93,8 +96,8 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
     },
     safety: {
       notifyExpectedEscape: () => void done.push('expect escape'),
-      checkAppAllowlist: async (_: string[], toolName: string) =>
-        toolName === 'drag' ? { allowed: false, reason: 'blocked' } : { allowed: true },
+      checkAppAllowlist: async (_: string[], toolName: string, _front?: string, targetApp?: string) =>
+        toolName === 'drag' || targetApp === 'Bank' ? { allowed: false, reason: 'blocked' } : { allowed: true },
     },
     browser: new BrowserSession({ findBrowserExecutable: () => null, log: () => {} }),
     extractBrowserDom: async () => null,

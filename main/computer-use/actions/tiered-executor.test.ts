@@ -243,6 +243,15 @@ const cases: Case[] = [
     success: false,
   },
   {
+    rule: 'a hidden window, too, is shown only of an allowed program',
+    call: ['computer_batch', { actions: [{ tool: 'focus_window', args: { index: 2 } }] }],
+    desktop: { windows: [createWindow(1, 'Editor', APP_PID), { ...createWindow(2, 'Bank', 9), isOnScreen: false }] },
+    context: { allowedApps: ['Editor'] },
+    message: 'Batch (1 actions):\n1. focus_window: blocked\n(remaining 0 actions skipped)',
+    done: [],
+    success: false,
+  },
+  {
     rule: 'without any browser there is nothing to read',
     call: ['browser_read', {}],
     message: 'No browser page context is currently available.',

@@ -112,8 +112,7 @@ export class TieredExecutor {
   async #findObstacle({ name, args }: CuaToolCall, { allowedApps }: CuaActionContext): Promise<string | null> {
     const { safety, windows } = this.#desktop
     if (!allowedApps?.length) return null
-    const { visibleWindows } = await windows.listVisibleWindows()
-    const targetApp = name === 'focus_window' ? focusWindowTargetApp(args, visibleWindows) : undefined
+    const targetApp = name === 'focus_window' ? focusWindowTargetApp(args, await windows.listOpenWindows()) : undefined
     const { allowed, reason } = await safety.checkAppAllowlist(allowedApps, name, undefined, targetApp)
     return allowed ? null : reason || 'App not allowed'
   }

@@ -76,8 +76,8 @@ export async function focusWindow(run: ActionRun, args: ActionArguments): Promis
 }
 
 /** Whose window a `focus_window` call means: the list of allowed applications holds for that one. */
-export function focusWindowTargetApp(args: ActionArguments, visibleWindows: WindowInfo[]): string | undefined {
-  return chooseWindow(args, visibleWindows)?.ownerName || plainTextOf(args['owner_name']).trim() || undefined
+export function focusWindowTargetApp(args: ActionArguments, openWindows: WindowInfo[]): string | undefined {
+  return chooseWindow(args, openWindows)?.ownerName || plainTextOf(args['owner_name']).trim() || undefined
 }
 
 function chooseWindow(args: ActionArguments, windows: WindowInfo[]): WindowInfo | undefined {

@@ -25,7 +25,7 @@ const TOO_EARLY =
 type Dependencies = {
   executeTieredAction: ExecuteTieredAction
   bridge: AxBridge
-  windows: Pick<DesktopWindows, 'listVisibleWindows'>
+  windows: Pick<DesktopWindows, 'listOpenWindows' | 'listVisibleWindows'>
   safety: Pick<AutomationSafety, 'checkAppAllowlist'>
   allowedApps: string[] | undefined
   signal: AbortSignal
@@ -183,8 +183,8 @@ export class StepCalls {
   }
 
   async #findRefusal({ name, args }: CuaToolCall): Promise<string | null> {
-    const { safety, allowedApps } = this.#dependencies
-    const target = name === 'focus_window' ? focusWindowTargetApp(args, this.#sight.current.visibleWindows) : undefined
+    const { safety, windows, allowedApps } = this.#dependencies
+    const target = name === 'focus_window' ? focusWindowTargetApp(args, await windows.listOpenWindows()) : undefined
     const { allowed, reason } = await safety.checkAppAllowlist(allowedApps, name, undefined, target)
     return allowed ? null : reason || 'App not allowed'
   }
