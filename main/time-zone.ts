@@ -4,6 +4,12 @@ export function getTimeZone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone
 }
 
+/** For models, which know none. Without the time of day: services keep what they have read of instructions that stay the same. */
+export function describeToday(now = Date.now()): string {
+  const date = new Date(now).toLocaleDateString('en-US', { dateStyle: 'full' })
+  return `Today is ${date} (time zone: ${getTimeZone()}).`
+}
+
 /** Node asks the system for its time zone only once. After a journey, agents would go on by the clocks at home. */
 export function followTimeZone(): void {
   setInterval(() => {

@@ -7,7 +7,8 @@ import type { ChromeExtensionBridge } from './chrome-extension-bridge.ts'
 
 type Call = [name: string, args: string]
 
-const PAGE = { tabs: [{ id: 1, title: 'Shop', url: 'https://shop.example/', active: true }], text: 'Roses' }
+const SEEN = { tabs: [{ id: 1, title: 'Shop', url: 'https://shop.example/', active: true }], text: 'Roses' }
+const PAGE = { ...SEEN, elements: [{ tag: 'a', text: 'Roses', selector: '#roses' }] }
 
 /** Each round of the model calls these tools; without any it only talks. */
 async function runTask(
@@ -86,7 +87,7 @@ test('one tool runs at a time, each call is answered, and only the newest page s
   assert.deepEqual(texts.slice(1), [
     'user: [Previous observation at step 1]',
     'assistant: Hm',
-    `tool: ${JSON.stringify(PAGE)}`,
+    `tool: ${JSON.stringify(SEEN)}`,
     'tool: Not carried out: one tool per step.',
     'user: [Previous observation at step 5]',
     'assistant: Hm',

@@ -15,6 +15,7 @@ import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
+import { describeToday } from '../../time-zone.ts'
 import { BROWSER_LOOP_SYSTEM_PROMPT, buildBrowserTaskMessage, type Observation } from './browser-task-texts.ts'
 import {
   BROWSER_EXTENSION_TOOLS,
@@ -74,7 +75,7 @@ async function runBrowserToolLoop(
   const first = await bridge.getDomSnapshot(workspace).catch(() => null)
   let observation: Observation | null = isRecord(first) ? first : null
   const messages: ChatCompletionMessageParam[] = [
-    { role: 'system', content: BROWSER_LOOP_SYSTEM_PROMPT },
+    { role: 'system', content: `${BROWSER_LOOP_SYSTEM_PROMPT}\n\n${describeToday()}` },
     { role: 'user', content: buildBrowserTaskMessage(instruction, observation) },
   ]
 
@@ -161,12 +162,14 @@ function withoutTypedText(action: TraceAction): TraceAction {
   return isTyped ? { ...action, text: '*'.repeat(`${action.text}`.length) } : action
 }
 
-/** Only the newest page stays whole in the conversation. */
+/** Only the newest page stays whole in the conversation. What the others said may be asked for, but nothing is clicked there. */
 function shortenLastObservation(messages: ChatCompletionMessageParam[]) {
   const at = messages.findLastIndex(
     ({ role, content }) => role === 'user' && isText(content) && content.startsWith('Task:'),
   )
   if (at > 0) messages[at] = { role: 'user', content: `[Previous observation at step ${at}]` }
+  const page = messages.findLast(({ role, content }) => role === 'tool' && isText(content) && content.startsWith('{'))
+  if (page) page.content = JSON.stringify({ ...JSON.parse(`${page.content}`), elements: undefined })
 }
 
 function textOr(value: unknown, otherwise: string): string {

@@ -3,6 +3,7 @@ import type { CuaRunResult } from '../../../window-bridge/automation-traces.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
+import { describeToday } from '../../time-zone.ts'
 import type { ExecuteTieredAction } from '../actions/cua-action.ts'
 import type { DesktopApps, DesktopWindows } from '../desktop/desktop.ts'
 import type { AccessibilityReader, AxBridge } from '../desktop/elements.ts'
@@ -109,7 +110,7 @@ async function carryOutPlan(
     onStep: options.onStep,
   }
   const shared = {
-    systemPrompt: buildCuaSystemPrompt(width, height, isMac),
+    systemPrompt: `${buildCuaSystemPrompt(width, height, isMac)}\n\n${describeToday()}`,
     maxSteps,
     contextWindowTokens: options.contextWindowTokens ?? CONTEXT_WINDOW_TOKENS,
     compaction: { failures: 0 },

@@ -5,7 +5,7 @@
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
-import { getTimeZone } from '../../time-zone.ts'
+import { describeToday } from '../../time-zone.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
@@ -90,7 +90,7 @@ export class SystemPrompt {
       DESKTOP_AGENT_PROMPT,
       '',
       IDENTITY_AND_BEHAVIOR,
-      describeDate(now()),
+      `${describeToday(now())} \`get_system_info\` tells the time of day.`,
       modeGuidance(mode),
       ...(projectPath ? [`Working directory: ${projectPath}`, NAME_THE_FOLDER] : []),
       ANSWERS_AND_DOCUMENTS,
@@ -111,12 +111,6 @@ export class SystemPrompt {
         : []),
     ].join('\n')
   }
-}
-
-/** Models know none. Without the time of day: services keep what they have read of instructions that stay the same. */
-function describeDate(now: number): string {
-  const date = new Date(now).toLocaleDateString('en-US', { dateStyle: 'full' })
-  return `Today is ${date} (time zone: ${getTimeZone()}). \`get_system_info\` tells the time of day.`
 }
 
 function describeAccounts(connectors: readonly ConnectedContext[]): string[] {
