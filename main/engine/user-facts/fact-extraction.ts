@@ -1,6 +1,8 @@
 /** Learns lasting facts about the user from what is said in the main chat. Runs behind the answers and never fails. */
 import { isFromGroup, wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
+import { oneLine } from '../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { cutText } from '../../cut-text.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import { withoutSpeakers } from '../../model-text/quoted.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
@@ -12,7 +14,12 @@ import { redactMemorySecrets } from '../../redact-secrets.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { EndedTurn } from '../tarvio-engine.ts'
-import { MEMORY_HINT_RE, TRANSCRIPT_FACT_EXTRACTION_PROMPT, USER_FACT_EXTRACTION_PROMPT } from './extraction-prompts.ts'
+import {
+  MEMORY_HINT_RE,
+  TRANSCRIPT_FACT_EXTRACTION_PROMPT,
+  USER_FACT_EXTRACTION_PROMPT,
+  withKnownFacts,
+} from './extraction-prompts.ts'
 import { readFacts } from './read-facts.ts'
 
 const EXTRACTION_MODELS = [
@@ -27,6 +34,8 @@ const MAX_TEXT_LENGTH = 1_024
 const DREAM_FIRST_TURN = 10
 const DREAM_INTERVAL = 20
 const MESSAGES_READ = 20
+const FACTS_TOLD = 200
+const MAX_FACT_LENGTH = 150
 
 type Dependencies = {
   providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
@@ -81,17 +90,19 @@ export class FactExtraction {
     })
   }
 
-  /** A fact that is known already stays as it is. */
+  /** The model knows what is stored, and answers under the same key only what has changed. */
   async #extract(
     memories: MemoryService,
     text: string,
     { system, answerTokens, taskKey }: { system: string; answerTokens: number; taskKey: string },
   ) {
     const model = this.pickExtractionModel()
+    const stored = memories.list('user', 'user', { limit: FACTS_TOLD })
+    const known = stored.map(({ key, value }) => `${key}: ${oneLine(cutText(value, MAX_FACT_LENGTH))}`)
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       model,
       messages: [
-        { role: 'system', content: system },
+        { role: 'system', content: withKnownFacts(system, known) },
         { role: 'user', content: redactMemorySecrets(text) }, // a fact is told to every model from then on
       ],
       ...shortAnswer(model, answerTokens, 0),
@@ -100,8 +111,9 @@ export class FactExtraction {
       taskKey,
       signal: memories.closing,
     })
-    for (const { key, value } of readFacts(answerText(response))) {
-      if (!memories.get('user', 'user', key)) memories.set('user', 'user', key, value, { createdBy: 'main-chat' })
+    // Of two under one key, the first counts.
+    for (const { key, value } of readFacts(answerText(response)).reverse()) {
+      memories.set('user', 'user', key, value, { createdBy: 'main-chat' })
     }
   }
 

@@ -81,12 +81,12 @@ test('only messages that sound like a fact about the user cost a question to a m
   for (const [text, sounds] of hints) assert.equal(MEMORY_HINT_RE.test(text), sounds, text)
 })
 
-test('facts are learned from what the user typed, and those that are known stay', async () => {
+test('facts are learned from what the user typed, and one that has changed takes the place of the old one', async () => {
   facts.writeUserMemory('possession:dog', "User's dog\n\nis called Rex")
   const items = [
     { key: ' Preference:Dark-Mode ', value: "User's favourite look is dark" },
     { key: 'preference:dark-mode', value: 'User changed their mind' },
-    { key: 'possession:dog', value: 'User has no dog any more' },
+    { key: 'possession:dog', value: "User's dog is called Max" },
     { key: 'bad key:x', value: 'A sentence that is long enough' },
     { key: 'a:short', value: 'two words' },
     { key: 'a:setting', value: 'TRUE' },
@@ -98,14 +98,13 @@ test('facts are learned from what the user typed, and those that are known stay'
   const prefix = '[Recovered prior conversation]\nUser: I am old\n\n[Current message:]\n'
   await extraction.extractUserMemoryFromText(`${prefix}I like dark mode, my key is sk-${'x'.repeat(20)}`)
   assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode, my key is <redacted>')
-  assert.deepEqual(stored(), [
-    ['preference:dark-mode', "User's favourite look is dark"],
-    ['possession:dog', "User's dog\n\nis called Rex"],
-  ])
-  assert.match(
-    facts.getUserMemoryCliPrefix(),
-    /source\):\n- User's favourite look is dark\n- User's dog is called Rex\n\n$/,
-  )
+  assert.match(`${requests[0]!.messages[0]!.content}`, /<known_facts>\npossession:dog: User's dog is called Rex\n</)
+  assert.deepEqual(Object.fromEntries(stored()), {
+    'preference:dark-mode': "User's favourite look is dark",
+    'possession:dog': "User's dog is called Max",
+  })
+  facts.writeUserMemory('possession:cat', "User's cat\n\nis called Tom")
+  assert.match(facts.getUserMemoryCliPrefix(), /source\):\n- User's cat is called Tom\n(?:- User's .*\n){2}\n$/)
 })
 
 const fact = { key: 'location:home', value: "User's home is in Lyon" }
