@@ -236,6 +236,10 @@ test('pasted pictures get a file each, also two in one millisecond; what is no p
     { type: 'image', name: 'pasted image 1.png', mimeType: 'image/png', size: 1 },
     { name: 'pasted image 2.png', dataUrl: 'data:image/png;base64,Yg==' },
   ])
+  const large = `data:image/bmp;base64,${'A'.repeat(5_000_000)}`
+  const ofOtherKind = (await paste(large))!
+  rmSync(ofOtherKind.path)
+  assert.equal(ofOtherKind.dataUrl, large)
 })
 
 test('a picture that is copied for a coding CLI stays what it is', async () => {

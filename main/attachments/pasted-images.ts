@@ -27,10 +27,11 @@ export class PastedImages {
     const content = Buffer.from(dataUrl.slice(head.length), 'base64')
     if (content.length === 0) return null
     const path = await writeNewFile(join(tmpdir(), `tarvio-paste-${this.#now()}`), `.${subtype}`, content)
-    const shown = (await readPictureFile(path))?.dataUrl ?? dataUrl
+    const smaller = await readPictureFile(path).catch(() => null) // of a kind that can't be made smaller
     const name = `pasted image ${++this.#count}.${subtype}`
     const mimeType = `image/${subtype}`
-    return { id: randomUUID(), type: 'image', name, path, mimeType, dataUrl: shown, size: content.length }
+    const size = content.length
+    return { id: randomUUID(), type: 'image', name, path, mimeType, dataUrl: smaller?.dataUrl ?? dataUrl, size }
   }
 
   /** For a picture that a coding CLI is to look at, such as one of a browser's tab. Answers its path. */
