@@ -100,9 +100,9 @@ export class AgentTasks {
     return { success: true }
   }
 
-  /** Whether another agent waits for what becomes of a task. */
+  /** Whether another agent waits for what becomes of a task, or for help. */
   hasTaskToReport(): boolean {
-    return this.#listAwaited().some(({ source }) => source !== 'escalation')
+    return this.#listAwaited().length > 0
   }
 
   /** Whether another agent has handed this one to the agent, whatever has become of it. */

@@ -37,7 +37,7 @@ export function buildCoordinatorTaskMessage(message: CoordinatorTask): string {
 
 /** Its position tells each worker to have all its work reviewed, after which the user gets it. */
 export const REPORTING_RULE =
-  'Whoever has given you a task gets your report on it or, without one, your last answer, and brings the user the whole result. So neither submit nor publish your part of it yourself.'
+  'Whoever has given you a task or turned to you gets your report on it or, without one, your last answer, and brings the user the whole result. So neither submit nor publish your part of it yourself.'
 
 type TaskReview = {
   reviewerName: string

@@ -162,6 +162,10 @@ test('who turns to the manager reaches the seat above or, while it is empty, the
   assert.match(answer, /^Escalation escalation-\S+ sent to manager Bob\.$/)
   const [escalation] = office.agentManager.data.getTaskLedger(bob.id)
   assert.partialDeepStrictEqual(escalation, { source: 'escalation', escalationType: 'approval', ownerAgentId: ann.id })
+  const { messages } = await office.until(() =>
+    office.requests.find((request) => String(request.messages.at(-1)?.content).includes('Escalation from Ann')),
+  )
+  assert.match(String(messages[0]?.content), /turned to you gets .* your last answer/)
   assert.match(
     await office.call(ann, 'report_to_manager', { result: 'Done' }),
     new RegExp(`^Report sent to manager ${bob.id} `),
