@@ -9,7 +9,7 @@ const changes: { before: string; title?: string; content: string; after: string 
   { before: '## A\n1\n\n## B\n2', title: 'A', content: '$&', after: '## A\n$&\n\n## B\n2' },
   { before: '## A to avoid\n1\n## A\r\n2', title: 'A', content: '3', after: '## A to avoid\n1\n## A\n3\n' },
   { before: '## Tools (new)\n1', title: 'Tools (new)', content: '2', after: '## Tools (new)\n2\n' },
-  { before: '## A\n1', title: '## A', content: '2', after: '## A\n2\n' },
+  { before: '## A\n1', title: '## A', content: '## A\n2', after: '## A\n2\n' },
   { before: '1', title: 'A', content: '2', after: '1\n\n## A\n2\n' },
   { before: '## A\n1\n### Run: 1\n### B\n', title: 'A', content: '2', after: '## A\n2\n\n### Run: 1\n### B\n' },
 ]

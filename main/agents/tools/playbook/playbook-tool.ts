@@ -25,7 +25,9 @@ function titleIn(heading: unknown): string {
 
 /** A section that is not there yet is added. */
 function replaceSection(text: string, title: string, content: string): string {
-  const section = `## ${title}\n${content}\n`
+  const heading = `## ${title}\n`
+  // A second heading would keep these rules beside those that replace them later.
+  const section = `${heading}${content.startsWith(heading) ? content.slice(heading.length) : content}\n`
   const start = findHeading(text, `## ${title}`)
   if (start === -1) return `${text}\n\n${section}`
   const [, ...others] = splitBlocks(text.slice(start + 1))
