@@ -155,6 +155,7 @@ export class MarketplaceInstalls {
       if (done.ok) await checkOut(folder)
       if (done.ok && !findSkillFolder(temporary, folder)) done = await checkOut('.')
       if (!done.ok) {
+        if (done.reason === 'not-started') throw new Error('Only git can fetch this skill, and it is not installed.')
         return { ok: false, error: done.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
       }
       const skill = findSkillFolder(temporary, folder)

@@ -193,6 +193,9 @@ test('a repository that is cloned is a skill or nothing, and brings no program t
   assert.partialDeepStrictEqual(await installs.installPlugin({ ...request, pluginName: 'unplugged' }), { ok: false })
   assert.equal(readlinkSync(unplugged), '/unplugged/skill')
   rmSync(unplugged)
+  programs.install('git', 'exec no-git')
+  const missing = { ok: false, error: 'Only git can fetch this skill, and it is not installed.' }
+  assert.deepEqual(await installs.installPlugin({ ...request, pluginName: 'gone' }), missing)
   programs.install('git', 'echo "Repository not found" >&2; exit 128')
   assert.partialDeepStrictEqual(await installs.installPlugin({ ...request, pluginName: 'gone' }), { ok: false })
   assert.deepEqual(readdirSync(join(home, '.claude/skills')), ['tool'])
