@@ -58,6 +58,11 @@ const answers = [
     answer: 'I look first.',
   },
   {
+    rule: 'calls that are shown in one line are no part of the reply above',
+    screen: '● I look first.\n\n  Called computer-use 2 times (ctrl+o to expand)\n\n● Done.',
+    answer: 'I look first.\n\nDone.',
+  },
+  {
     rule: 'without any reply the plain lines remain',
     screen: '│ Something is wrong │\n──────\n❯\n✻\n  ⏵⏵ auto mode on (shift+tab to cycle)',
     answer: 'Something is wrong',

@@ -20,6 +20,8 @@ const STATUS_AT_START = new RegExp(
 )
 const TOOL_CALL = /^call(?:ing|ed) computer-use/i
 const TOOL_RESULT = '⎿'
+/** Stands behind what it shows in short, such as several calls in one line. */
+const SHORTENED = /ctrl\+o to expand/i
 const NOTICE = /^\s*[⎿∷]\s*/
 const WORK_IS_DONE = /^[✢✻✽✶✳·] \S+ for \d/
 const MAX_REPLIES = 6
@@ -121,7 +123,7 @@ function findReplies(lines: string[]): string[][] {
       // The call before it is no reply. Its bullet blinks, so it may seem to belong to the reply above.
       current?.splice(current.lastIndexOf('') + 1)
       current = null
-    } else if (line && !/^\s/.test(line)) current = null
+    } else if ((line && !/^\s/.test(line)) || SHORTENED.test(line)) current = null
     else if (!isFrame(line)) current?.push(withoutFrames(line))
   }
   return replies.filter((reply) => reply.some(Boolean))
@@ -133,8 +135,7 @@ function readReplyLine(line: string): string {
 }
 
 function isPtyReplyLine(line: string): boolean {
-  if (ONLY_SPINNER.test(line) || TOOL_CALL.test(line) || STATUS_AT_START.test(line)) return false
-  return !/ctrl\+o to expand/i.test(line)
+  return ![ONLY_SPINNER, TOOL_CALL, STATUS_AT_START, SHORTENED].some((other) => other.test(line))
 }
 
 function isPlainText(line: string): boolean {
