@@ -157,7 +157,7 @@ const NO_VERIFICATION = {
 /** Reports its status as the real one does. */
 class ScriptedRuntime {
   readonly tasks = {
-    reportLastAnswer() {},
+    reportLastAnswer: () => [],
     giveBackTasks() {},
     hasTaskToReport: () => false,
     describeWork: (wake: string) => wake,

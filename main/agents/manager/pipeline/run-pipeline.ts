@@ -271,16 +271,16 @@ export class RunPipeline {
   #recordCompleted(agent: LoadedAgent, job: RunJob, result: AgentRunResult) {
     const { config, queue, runState, idempotency } = agent
     const { output, unanswered } = result
+    const status = unanswered === undefined ? 'completed' : 'failed'
+    const toldAgentIds = this.#reportTasks(agent, job, status, output)
     queue.markCompleted(job.id, result)
     if (unanswered === undefined) {
       if (job.dedupeKey) idempotency.remember(job.dedupeKey)
       runState.markCompleted(job.id, job.source, queue.getQueuedCount())
       agent.consecutiveFailures = 0
     } else runState.markFailed(job.id, job.source, queue.getQueuedCount())
-    const status = unanswered === undefined ? 'completed' : 'failed'
     this.#appendToLedger(agent, job, { status, output, error: unanswered })
-    this.#reportTasks(agent, job, status, output)
-    this.#notifyRunEnded(agent, job, status, output)
+    this.#notifyRunEnded(agent, job, { status, finalReply: output, toldAgentIds })
     if (unanswered !== undefined) this.#tellUnfinished(agent, job, unanswered)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
   }
@@ -332,12 +332,12 @@ export class RunPipeline {
 
   #endFailed(agent: LoadedAgent, job: RunJob, error: string, report: string) {
     const { config, queue, runState } = agent
+    const toldAgentIds = this.#reportTasks(agent, job, 'failed', report)
     queue.markFailed(job.id, error)
     runState.markFailed(job.id, job.source, queue.getQueuedCount())
     this.#appendToLedger(agent, job, { status: 'failed', error: report })
-    this.#reportTasks(agent, job, 'failed', report)
     void this.ensureReviewed(agent, job, null)
-    this.#notifyRunEnded(agent, job, 'failed', report)
+    this.#notifyRunEnded(agent, job, { status: 'failed', finalReply: report, toldAgentIds })
     this.#tellUnfinished(agent, job, report)
     this.#waiters.rejectJobWaiters(config.id, job.id, error)
   }
@@ -348,18 +348,23 @@ export class RunPipeline {
     this.#dependencies.agentDeliveries.tellUnfinishedRun(config.id, job.source, reason)
   }
 
-  /** To those who have handed them to the agent, where it has not done so itself. */
+  /**
+   * To those who have handed them to the agent, where it has not done so itself; answers their ids. The run still counts as the one
+   * in progress, so that the wakes which have led to it are known.
+   */
   #reportTasks(
     { config, runtime, queue, isAtRest }: LoadedAgent,
     job: RunJob,
     status: 'completed' | 'failed',
     lastAnswer: string,
-  ) {
-    if (!isInboxRun(job)) return
+  ): string[] {
+    if (!isInboxRun(job)) return []
     try {
-      runtime?.tasks.reportLastAnswer(status, lastAnswer, !isAtRest && queue.listOpen().some(isInboxRun))
+      const hasRunToCome = !isAtRest && queue.listOpen().some((other) => other.id !== job.id && isInboxRun(other))
+      return runtime?.tasks.reportLastAnswer(status, lastAnswer, hasRunToCome) ?? []
     } catch (error) {
       this.#dependencies.log(`[run-queue] nobody was told how the tasks of ${config.id} ended: ${errorMessage(error)}`)
+      return []
     }
   }
 
@@ -367,11 +372,15 @@ export class RunPipeline {
     ledger.append(config.id, job, { ...end, finishedAt: this.#dependencies.now() })
   }
 
-  #notifyRunEnded({ config }: LoadedAgent, job: RunJob, status: RunEndedEvent['status'], finalReply: string) {
+  #notifyRunEnded(
+    { config }: LoadedAgent,
+    job: RunJob,
+    { finalReply, ...end }: Pick<RunEndedEvent, 'status' | 'finalReply' | 'toldAgentIds'>,
+  ) {
     this.#dependencies.notifyRunEnded({
+      ...end,
       agentId: config.id,
       runId: job.id,
-      status,
       finalReply: finalReply || null,
       upstreamWakeChainDepth: job.wakeChainDepth ?? 0,
     })

@@ -15,6 +15,8 @@ export type RunEndedEvent = {
   finalReply: string | null
   /** How many wakes have led to the run that has ended. */
   upstreamWakeChainDepth: number
+  /** Who was woken to read how its task has ended. */
+  toldAgentIds: string[]
 }
 
 type Dependencies = {
@@ -24,7 +26,7 @@ type Dependencies = {
 }
 
 export function dispatchWakeOnCompletion(event: RunEndedEvent, { agents, executeAgent, log }: Dependencies): void {
-  const { agentId, runId, status, finalReply, upstreamWakeChainDepth } = event
+  const { agentId, runId, status, finalReply, upstreamWakeChainDepth, toldAgentIds } = event
   if (upstreamWakeChainDepth >= MAX_WAKE_CHAIN_DEPTH) {
     log(`[wake-on-completion] depth cap (${MAX_WAKE_CHAIN_DEPTH}) reached; not waking further`)
     return
@@ -41,7 +43,10 @@ export function dispatchWakeOnCompletion(event: RunEndedEvent, { agents, execute
     wakeChainDepth: upstreamWakeChainDepth + 1,
   }
   const downstream = [...agents].filter(
-    (agent) => agent.config.id !== agentId && agent.config.orgId === upstream.orgId && waitsFor(agent, agentId),
+    (agent) =>
+      ![agentId, ...toldAgentIds].includes(agent.config.id) &&
+      agent.config.orgId === upstream.orgId &&
+      waitsFor(agent, agentId),
   )
   for (const { config } of downstream) {
     executeAgent(config.id, `wake-on-completion of ${upstream.name}`, options).catch((error) =>

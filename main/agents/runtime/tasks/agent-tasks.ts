@@ -124,9 +124,9 @@ export class AgentTasks {
   /**
    * Many models write their result, a question or a refusal as their last answer and report nothing: whoever waits for it would
    * wait for ever. An agent that waits for others itself has not come to the end of its task yet, nor has one whose next run will
-   * read more of it.
+   * read more of it. Answers the ids of those who are told.
    */
-  reportLastAnswer(status: 'completed' | 'failed', answer: string, hasRunToCome: boolean): void {
+  reportLastAnswer(status: 'completed' | 'failed', answer: string, hasRunToCome: boolean): string[] {
     const unread = hasRunToCome ? this.#listUnreadTaskIds() : new Set()
     const { id } = this.#agent
     const handedOn = this.getTaskLedgerEntries().filter(
@@ -139,6 +139,7 @@ export class AgentTasks {
       (task) => !unread.has(task.id) && !handedOn.some(({ createdAt }) => createdAt >= task.createdAt),
     )
     this.#endTasks(ended, { status, summary: UNREPORTED, result: answer || 'It said nothing.' })
+    return ended.map(({ ownerAgentId }) => ownerAgentId)
   }
 
   /** Of an agent that is stopped or deleted: it does nothing more for those who wait. */

@@ -77,6 +77,8 @@ test('who hands out a task gets the last answer of a worker that reports nothing
     ],
     ['There are 12 roses.'],
   )
+  const config = { upstreamAgentIds: [ann.id] }
+  agentManager.getAgentConfig(lead.id)!.triggers = [{ id: 'end', type: 'agent_completion', enabled: true, config }]
   await call(lead, 'execute_agent', { agentName: 'Ann', task: 'Count the roses' })
   const [task] = await until(() => {
     const tasks = agentManager.data.getTaskLedger(lead.id)
@@ -94,6 +96,8 @@ test('who hands out a task gets the last answer of a worker that reports nothing
   }
   const handIn = /When you have a result for the user, call `publish_delivery`/
   assert.match(await until(() => instructionsOf('Task update from Ann')), handIn)
+  const { queue } = agentManager.agents.require(lead.id)
+  assert.ok(!queue.listOpen().some(({ source }) => source === 'agent_completion'), 'it would hear of it twice')
   assert.match(instructionsOf('Task update from Ann'), /Current task: Task update from Ann: Count the roses/)
   assert.match(instructionsOf('Task delegated from Lead'), /neither submit nor publish your part/)
 })
