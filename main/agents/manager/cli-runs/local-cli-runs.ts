@@ -307,7 +307,7 @@ export class LocalCliRuns {
     const { automationTraces, broadcastToWindows, now, log } = this.#dependencies
     if (events.length === 0) return
     const { id: agentId, name: agentName, color } = agent.config
-    const run = { events, instruction: prompt.text, summary: output, model, runner: cli.runner, agentId, agentName }
+    const run = { events, instruction: prompt.subject, summary: output, model, runner: cli.runner, agentId, agentName }
     persistLocalAdapterAutomationTrace(run, automationTraces)
       .then((record) => {
         if (!record) return
