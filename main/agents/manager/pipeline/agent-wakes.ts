@@ -82,9 +82,13 @@ function countMentions(agent: LoadedAgent | undefined): number {
   return isNumber(count) ? count : 0
 }
 
-/** The run that was asked for is over already, and a task has come since. While it goes on, it looks for such tasks at its end. */
+/**
+ * A task has come since the run that was asked for has answered. Until then, the run looks for such tasks at its end; afterwards its
+ * answer may still be judged, which takes a while.
+ */
 function hasMissedWork({ agentDir, queue }: LoadedAgent): boolean {
-  return queue.listOpen().length === 0 && hasUnreadTasks(agentDir)
+  const hasRunToCome = queue.listOpen().some(({ status, result }) => status === 'queued' || !result)
+  return !hasRunToCome && hasUnreadTasks(agentDir)
 }
 
 /** The message, delivery or task that the wake is about: the same source may have several at once. */

@@ -125,6 +125,24 @@ test('a second task begins as well, however soon it comes after the end of the f
   }
 })
 
+test('a task that comes while the answer to another one is judged gets a run and an answer of its own', async (t) => {
+  const { agentManager, outputVerification, ann, bob, script, until } = await openTeam(t)
+  const { tasks } = agentManager.agents.require(ann.id).runtime!
+  agentManager.getAgentConfig(bob.id)!.verificationPrompt = 'Is it a number?'
+  script('Task delegated', ['12 roses'], ['5 tulips'])
+  const later = ['Count the tulips']
+  t.mock.method(outputVerification, 'verifyRunOutput', async (_agent: unknown, output: string) => {
+    for (const task of later.splice(0)) tasks.delegateTaskToAgent(bob, { task, source: 'peer' })
+    return output
+  })
+  tasks.delegateTaskToAgent(bob, { task: 'Count the roses', source: 'peer' })
+  const results = await until(() => {
+    const done = agentManager.data.getTaskLedger(ann.id).filter(({ status }) => status === 'completed')
+    return done.length === 2 && done.map(({ latestResult }) => latestResult)
+  })
+  assert.deepEqual(results, ['5 tulips', '12 roses'])
+})
+
 test('a report within a message counts as one, anything else is only read', async (t) => {
   const office = await openTeam(t)
   const { ann, bob } = office
