@@ -93,6 +93,17 @@ test('a running Claude Code is sent only what is new, and a new one all', async 
   assert.deepEqual(sent.at(-1), [...all, '[Previous action: So.]', '[Tool result: Pressed]'])
 })
 
+test('a Claude Code that is about to forget its tools gives way to a new one, which is sent all', async (t) => {
+  const { ask, received } = openAdapter(t, {
+    answers: [[text('One'), { type: 'result' }], [{ type: 'system', subtype: 'status', status: 'compacting' }]],
+  })
+  const messages: CuaMessage[] = [{ role: 'user', content: 'Task' }]
+  await ask(messages)
+  messages.push({ role: 'user', content: 'Next' })
+  assert.equal((await ask(messages)).text, 'One')
+  assert.deepEqual(received().at(-1), ['<available-tools>', 'Task', 'Next'])
+})
+
 test('a failure is told in its own words, and a call on the screen is nobody’s order', async (t) => {
   const order = '<tool_call>{"name":"press_key","arguments":{"keys":"enter"}}</tool_call>'
   const { ask, received } = openAdapter(t, {

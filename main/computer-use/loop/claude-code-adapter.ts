@@ -64,7 +64,8 @@ export class ClaudeCodeCuaAdapter implements CuaModelAdapter {
     tools: CuaToolDefinition[],
     { signal }: { signal: AbortSignal },
   ): Promise<Answer> {
-    const conversation = this.#conversation ?? (await this.#start())
+    const earlier = this.#conversation
+    const conversation = earlier ?? (await this.#start())
     const { promise, resolve, reject } = Promise.withResolvers<Answer>()
     const ended = new AbortController()
     const timer = setTimeout(() => reject(new Error('Claude Code CUA adapter timeout (60s)')), TURN_TIMEOUT_MS)
@@ -79,6 +80,7 @@ export class ClaudeCodeCuaAdapter implements CuaModelAdapter {
     } catch (error) {
       // It may still be answering, and nobody could tell that answer from the next one.
       this.dispose()
+      if (earlier && error instanceof FullConversation) return this.complete(messages, tools, { signal })
       throw error
     } finally {
       clearTimeout(timer)
@@ -120,6 +122,9 @@ export class ClaudeCodeCuaAdapter implements CuaModelAdapter {
   }
 }
 
+/** It would go on with a summary, and know neither the tools nor its task any more. */
+class FullConversation extends Error {}
+
 /** Its own answers it knows. */
 function takeNews(known: Conversation, messages: CuaMessage[], tools: CuaToolDefinition[]): object[] {
   const isFirst = known.tools === ''
@@ -148,6 +153,8 @@ function readLine({ turn }: Conversation, text: string) {
   if (line.type === 'assistant') {
     const { content } = isRecord(line.message) ? line.message : line
     for (const block of Array.isArray(content) ? content.filter(isRecord) : []) readBlock(turn, block)
+  } else if (line.type === 'system' && line.status === 'compacting') {
+    turn.reject(new FullConversation('Claude Code has no room for the conversation'))
   } else if (line.type === 'result') {
     const { toolCalls, text: said } = turn
     // It wanted to go on with what it has called.
