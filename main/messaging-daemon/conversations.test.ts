@@ -96,7 +96,7 @@ test('a "Stop" ends at once what its writer has asked for, and nobody else', asy
     },
   })
   phone.pair('ada', 'leo')
-  phone.write('leo', 'Water the garden')
+  phone.write('leo', `${'@_@ '.repeat(50)}Water the garden`) // a careless pattern takes hours over such faces
   phone.write('ada', 'Delete the folder')
   phone.write('ada', 'Then write to Bob')
   await phone.asked(2)

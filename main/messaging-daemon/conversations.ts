@@ -41,8 +41,9 @@ const unsentText = (file: string) => `The file ${file} could not be sent here.`
 const invitationText = (code: string) =>
   `To talk to Tarvio, type the code ${code} into Tarvio on the computer, under Settings → Connections. It is valid for one hour.`
 
-/** It can't wait for its turn, or the computer would first finish what it is to stop. In a group, the bot is mentioned with it. */
-const STOP = /^(?:@\w+|[^\p{L}\p{N}])*(?:stopp?|halt|cancel|abort)(?:@\w+|[^\p{L}\p{N}])*$/iu
+const STOP = /^[^\p{L}\p{N}]*(?:stopp?|halt|cancel|abort)[^\p{L}\p{N}]*$/iu
+/** In a group, the bot is mentioned with it. */
+const MENTION = /@\w+/g
 
 type Dependencies = {
   store: ExternalChannelStore
@@ -105,7 +106,8 @@ export class Conversations {
       mediaJson: JSON.stringify(stored),
     }
     if (!store.insertNewMessage(record)) return
-    if (STOP.test(text) && this.#stopWorkBefore(record)) this.#reply(record, STOPPED)
+    // It can't wait for its turn, or the computer would first finish what it is to stop.
+    if (STOP.test(text.replace(MENTION, ' ')) && this.#stopWorkBefore(record)) this.#reply(record, STOPPED)
     else this.#work(account.id, threadKey, 'in')
   }
 
