@@ -24,7 +24,7 @@ import type { createConnectorServices } from './connector-services.ts'
 import type { ModelServices } from './model-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
-type Dependencies = Pick<ChatServices, 'tarvioEngine' | 'chatModels'> &
+type Dependencies = Pick<ChatServices, 'tarvioEngine' | 'chatModels' | 'userFacts' | 'factExtraction'> &
   Pick<ReturnType<typeof createCliChatServices>, 'cliDispatcher'> &
   Pick<ReturnType<typeof createAccountServices>, 'machineToken'> &
   Pick<ChannelServices, 'externalChannels'> &

@@ -22,7 +22,7 @@ export type BridgeReply = { status: number } & Record<string, unknown>
 
 type Dependencies = Pick<
   ExternalBridgeDependencies,
-  'engine' | 'cliDispatcher' | 'findFirstUsableApiModel' | 'candidateTimeoutMs' | 'log'
+  'engine' | 'cliDispatcher' | 'userFacts' | 'factExtraction' | 'findFirstUsableApiModel' | 'candidateTimeoutMs' | 'log'
 >
 type Message = {
   envelope: ExternalMessageEnvelope
@@ -109,12 +109,15 @@ function cliCandidate(
   model: string,
   text: string,
   { envelope, externalContext, tabId, notes }: Message,
-  { cliDispatcher }: Dependencies,
+  { cliDispatcher, userFacts, factExtraction }: Dependencies,
 ): Candidate {
-  const prompt = buildExternalChannelContext(withNews(envelope, notes, model), text, 'subscription_create')
+  const isOfUser = !envelope.peer?.isGroup
+  const question = buildExternalChannelContext(withNews(envelope, notes, model), text, 'subscription_create')
+  const prompt = isOfUser ? userFacts.getUserMemoryCliPrefix() + question : question
   return {
     async ask(onTurn) {
       const answer = await cliDispatcher.send(model, prompt, tabId, externalContext, onTurn)
+      if (answer && isOfUser) void factExtraction.extractUserMemoryFromText(text)
       if (answer?.brokeOff) return { text: BROKE_OFF }
       return answer && { text: answerTextOf(answer.text) }
     },

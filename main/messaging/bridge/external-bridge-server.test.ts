@@ -146,6 +146,30 @@ test('whoever answers knows what others have answered since, and nothing twice',
   ])
 })
 
+test('a CLI knows the user on the phone too and learns of them there, but not in a group', async (t) => {
+  const [asked, learnt]: string[][] = [[], []]
+  const { post } = await startBridge(t, {
+    userFacts: { getUserMemoryCliPrefix: () => '- Allergic to nuts\n\n' },
+    factExtraction: { extractUserMemoryFromText: async (text) => void learnt!.push(text) },
+    cliDispatcher: {
+      isCliModel: () => true,
+      async send(_model, prompt) {
+        asked!.push(prompt)
+        return { text: 'Soup' }
+      },
+      abort() {},
+    },
+  })
+  for (const isGroup of [false, true]) {
+    await post({ envelope: { ...ENVELOPE, text: 'I live in Porto', peer: { isGroup } } }, 'new')
+  }
+  assert.deepEqual(
+    asked!.map((prompt) => prompt.startsWith('- Allergic to nuts\n\n<external_channel_context>')),
+    [true, false],
+  )
+  assert.deepEqual(learnt, ['I live in Porto'])
+})
+
 test('a CLI that stalls is stopped, and the writer is told', async (t) => {
   const stopped: string[] = []
   const { post } = await startBridge(t, {
@@ -216,6 +240,8 @@ async function startBridge(
     getToken: () => 'new',
     engine: QUIET_ENGINE,
     cliDispatcher: { isCliModel: () => true, send: async () => null, abort() {} },
+    userFacts: { getUserMemoryCliPrefix: () => '' },
+    factExtraction: { async extractUserMemoryFromText() {} },
     findFirstUsableApiModel: () => 'gpt-5.4',
     prepareMedia: async (media) => ({ media, imageAttachments: [], documentAttachments: [], transcripts: new Map() }),
     readMachineToken: () => null,

@@ -7,7 +7,13 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CliDispatcher } from '../../app/cli-dispatcher.ts'
-import { EXTERNAL_TAB, type ExternalContext, type TarvioEngine } from '../../engine/index.ts'
+import {
+  EXTERNAL_TAB,
+  type ExternalContext,
+  type FactExtraction,
+  type TarvioEngine,
+  type UserFacts,
+} from '../../engine/index.ts'
 import { parseJson } from '../../parse-json.ts'
 import { hasBearerToken } from '../bearer-token.ts'
 import {
@@ -30,6 +36,8 @@ export type ExternalBridgeDependencies = {
   getToken: () => string
   engine: Pick<TarvioEngine, 'sendMessage' | 'abort' | 'getTabModel' | 'getFirstTabId'>
   cliDispatcher: Pick<CliDispatcher, 'isCliModel' | 'send' | 'abort'>
+  userFacts: Pick<UserFacts, 'getUserMemoryCliPrefix'>
+  factExtraction: Pick<FactExtraction, 'extractUserMemoryFromText'>
   findFirstUsableApiModel: () => string | null
   prepareMedia: (media: ExternalMediaItem[]) => Promise<PreparedExternalMedia>
   readMachineToken: () => string | null
