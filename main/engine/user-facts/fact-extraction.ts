@@ -20,7 +20,7 @@ import {
   USER_FACT_EXTRACTION_PROMPT,
   withKnownFacts,
 } from './extraction-prompts.ts'
-import { readFacts } from './read-facts.ts'
+import { MAX_FACT_LENGTH, readFacts } from './read-facts.ts'
 
 const EXTRACTION_MODELS = [
   'gemini-2.5-flash-lite',
@@ -35,7 +35,6 @@ const DREAM_FIRST_TURN = 10
 const DREAM_INTERVAL = 20
 const MESSAGES_READ = 20
 const FACTS_TOLD = 200
-const MAX_FACT_LENGTH = 150
 
 type Dependencies = {
   providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
@@ -90,7 +89,7 @@ export class FactExtraction {
     })
   }
 
-  /** The model knows what is stored, and answers under the same key only what has changed. */
+  /** The model knows what is stored, each fact to its end, and answers under the same key only what has changed. */
   async #extract(
     memories: MemoryService,
     text: string,

@@ -5,7 +5,7 @@ export type UserFact = { key: string; value: string }
 
 const KEY = /^[a-z]+:[a-z0-9-]{1,60}$/
 const MIN_VALUE_LENGTH = 10
-const MAX_VALUE_LENGTH = 500
+export const MAX_FACT_LENGTH = 500
 
 /** The usable facts of a model's reply. */
 export function readFacts(reply: string): UserFact[] {
@@ -22,5 +22,5 @@ export function readFacts(reply: string): UserFact[] {
 
 /** Models also answer settings and constants, which say nothing about the user. Some scripts have no spaces. */
 function isSentence(value: string): boolean {
-  return value.length >= MIN_VALUE_LENGTH && value.length <= MAX_VALUE_LENGTH && /\s|\P{ASCII}/u.test(value)
+  return value.length >= MIN_VALUE_LENGTH && value.length <= MAX_FACT_LENGTH && /\s|\P{ASCII}/u.test(value)
 }

@@ -82,6 +82,8 @@ test('only messages that sound like a fact about the user cost a question to a m
 })
 
 test('facts are learned from what the user typed, and one that has changed takes the place of the old one', async () => {
+  const allergies = `User is allergic to ${'pollen, '.repeat(40)}and peanuts`
+  facts.writeUserMemory('health:allergies', allergies)
   facts.writeUserMemory('possession:dog', "User's dog\n\nis called Rex")
   const items = [
     { key: ' Preference:Dark-Mode ', value: "User's favourite look is dark" },
@@ -98,13 +100,17 @@ test('facts are learned from what the user typed, and one that has changed takes
   const prefix = '[Recovered prior conversation]\nUser: I am old\n\n[Current message:]\n'
   await extraction.extractUserMemoryFromText(`${prefix}I like dark mode, my key is sk-${'x'.repeat(20)}`)
   assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode, my key is <redacted>')
-  assert.match(`${requests[0]!.messages[0]!.content}`, /<known_facts>\npossession:dog: User's dog is called Rex\n</)
+  assert.match(
+    `${requests[0]!.messages[0]!.content}`,
+    /<known_facts>\npossession:dog: User's dog is called Rex\n.*and peanuts\n</,
+  )
   assert.deepEqual(Object.fromEntries(stored()), {
     'preference:dark-mode': "User's favourite look is dark",
     'possession:dog': "User's dog is called Max",
+    'health:allergies': allergies,
   })
   facts.writeUserMemory('possession:cat', "User's cat\n\nis called Tom")
-  assert.match(facts.getUserMemoryCliPrefix(), /source\):\n- User's cat is called Tom\n(?:- User's .*\n){2}\n$/)
+  assert.match(facts.getUserMemoryCliPrefix(), /source\):\n- User's cat is called Tom\n(?:- User.*\n){3}\n$/)
 })
 
 const fact = { key: 'location:home', value: "User's home is in Lyon" }
