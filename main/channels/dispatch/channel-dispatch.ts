@@ -6,7 +6,7 @@ import { type ChannelMessage, USER_MEMBER_ID } from '../../../window-bridge/chan
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import type { AgentEventBus } from '../events/agent-event-bus.ts'
-import { extractMentionHandles, type GetAgentName, resolveMentionedAgentIds } from './mentions.ts'
+import { extractMentionHandles, type GetAgentName, joinMentionedNames, resolveMentionedAgentIds } from './mentions.ts'
 
 type Dependencies = {
   channelStore: Pick<ChannelStore, 'getChannel' | 'listChannelMembers'>
@@ -63,10 +63,11 @@ export class ChannelDispatch {
 
   #mentionedIn({ channelId, body }: ChannelMessage): string[] {
     const { channelStore, getAgentName, log } = this.#dependencies
-    const handles = extractMentionHandles(body)
-    if (handles.length === 0) return []
+    if (extractMentionHandles(body).length === 0) return []
     try {
-      return resolveMentionedAgentIds(handles, channelStore.listChannelMembers(channelId), getAgentName)
+      const members = channelStore.listChannelMembers(channelId)
+      const handles = extractMentionHandles(joinMentionedNames(body, members, getAgentName))
+      return resolveMentionedAgentIds(handles, members, getAgentName)
     } catch (error) {
       log(`[channel-dispatcher] members not listed: ${errorMessage(error)}`)
       return []

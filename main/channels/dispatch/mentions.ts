@@ -8,7 +8,7 @@ import type { ChannelMember } from '../../../window-bridge/channels.ts'
 const HANDLE =
   /(?<![\p{L}\p{N}])@([\p{Script=Latin}\d_][\p{Script=Latin}\p{M}\d_.-]{0,63}|[\p{L}\p{N}][\p{L}\p{M}\p{N}_.-]{0,63})/gu
 /** Begins the line in which the composer tells whom the user has chosen. Their handle may be too long, or be another's too. */
-const CHOSEN = '[TARVIO_MENTIONS:'
+const CHOSEN = '[tarvio_mentions:'
 const CHOSEN_AGENT = /agent:([^:,\]]+):/g
 
 /** The handles that mean everybody. */
@@ -18,17 +18,33 @@ export type GetAgentName = (agentId: string) => string | null
 
 /** In lower case and each once, in the order of the text. A full stop or hyphen behind them still belongs to them. */
 export function extractMentionHandles(text: string): string[] {
-  const place = text.lastIndexOf(CHOSEN)
+  const lowerText = text.toLowerCase()
+  const place = lowerText.lastIndexOf(CHOSEN)
   const handles = new Set<string>()
   // A pasted text may hold hundreds of thousands, and a list of all matches would hold up the app for seconds.
-  for (const [, handle] of text.matchAll(HANDLE)) handles.add(handle!.toLowerCase())
-  if (place !== -1)
-    for (const [, agentId] of text.slice(place).matchAll(CHOSEN_AGENT)) handles.add(agentId!.toLowerCase())
+  for (const [, handle] of lowerText.matchAll(HANDLE)) handles.add(handle!)
+  if (place !== -1) for (const [, agentId] of lowerText.slice(place).matchAll(CHOSEN_AGENT)) handles.add(agentId!)
   return [...handles]
 }
 
 export function isRoomHandle(handle: string): boolean {
   return ROOM_HANDLES.includes(handle) || ROOM_HANDLES.includes(withoutSentenceEnd(handle))
+}
+
+/**
+ * Agents mention each other as they read their names: "@Anna Meier" becomes a handle here. The longest name comes first, since
+ * "Anna Meier Junior" is not Anna Meier.
+ */
+export function joinMentionedNames(
+  text: string,
+  members: readonly ChannelMember[],
+  getAgentName: GetAgentName,
+): string {
+  return members
+    .map(({ agentId }) => ({ agentId, name: getAgentName(agentId)?.toLowerCase() ?? '' }))
+    .filter(({ name }) => name.includes(' '))
+    .sort((one, other) => other.name.length - one.name.length)
+    .reduce((joined, { agentId, name }) => joined.replaceAll(`@${name}`, () => `@${agentId} `), text.toLowerCase())
 }
 
 /** In the order of the members, each once. */

@@ -4,6 +4,7 @@ import {
   extractMentionHandles,
   type GetAgentName,
   isRoomHandle,
+  joinMentionedNames,
   resolveMentionedAgentIds,
 } from '../dispatch/mentions.ts'
 import { toPlainWords } from '../plain-words.ts'
@@ -59,7 +60,7 @@ export function resolveContextualAddress(situation: Situation): ContextualAddres
 }
 
 function hasMention({ body, members, getAgentName }: Situation): boolean {
-  const handles = extractMentionHandles(body)
+  const handles = extractMentionHandles(joinMentionedNames(body, members, getAgentName))
   return handles.some(isRoomHandle) || resolveMentionedAgentIds(handles, members, getAgentName).length > 0
 }
 
