@@ -146,6 +146,7 @@ test('an agent takes a stance in its own deliberation, and writes the conclusion
     /^Recorded the deliberation stance/,
   )
   assert.equal(bodies().length, 1)
+  assert.match(await call('post_to_channel', { channelId, body: 'Tulips?' }), /call record_deliberation_position now/)
   await call('post_to_channel', { channelId, body: 'Too dear.\nPosition: block - no money' })
   assert.equal(bodies().at(-1), 'Too dear.')
   assert.partialDeepStrictEqual(positions(), { ann: { position: 'block', blockingIssue: 'no money' } })

@@ -26,7 +26,7 @@ export type ChannelToolDependencies = {
   channelStore: ChannelStore
   channelWaitStore: Pick<ChannelWaitStore, 'register'>
   agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent' | 'reactFromAgent'>
-  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent'>
+  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent' | 'isUnderWay'>
 }
 
 export function createChannelTools(dependencies: ChannelToolDependencies) {
@@ -79,7 +79,10 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
       }
       const { id } = posted.message
       if (sessionId) recordStance(sessionId, stance, id, setting)
-      return `Posted to channel (messageId: ${id}). The message is now visible to all channel members. DO NOT produce any additional text output — end your turn.`
+      // Without the positions of all, a deliberation goes on until its turns are used up.
+      const isPositionOpen = sessionId && !stance.position && channelDeliberationEngine.isUnderWay(sessionId)
+      const next = isPositionOpen ? 'If you have not done so yet, call record_deliberation_position now. ' : ''
+      return `Posted to channel (messageId: ${id}). The message is now visible to all channel members. ${next}DO NOT produce any additional text output — end your turn.`
     },
 
     reply_in_channel_thread({ channelId, parentMessageId, body }, { parts }) {
