@@ -72,7 +72,10 @@ function useComputerUseStatus() {
     }
     void read()
     const leave = [
-      tarvio.computerUse.onEvent(() => void read()),
+      tarvio.computerUse.onEvent(({ type }) => {
+        if (type === 'task-started') setPermission(null) // the user may have granted it since; it is asked for again if not
+        void read()
+      }),
       tarvio.computerUse.onPermission((notice) => {
         if (notice.type === 'permission-granted-and-retried') setPermission(null)
         else if (notice.type !== 'per-task-approval-confirmed') setPermission(notice)

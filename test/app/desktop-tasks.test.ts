@@ -5,7 +5,7 @@ import type { ComputerUseTaskResult } from '../../main/computer-use/dispatcher/c
 import { callMainProcess } from '../../main/local-bridge/call-main-process.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { DEVTOOLS_PORT, findWindow, pushToPage } from './app-window.ts'
 import { Device } from './device.ts'
 
 const CLAUDE = join(import.meta.dirname, '../fakes/terminal-claude.mjs')
@@ -33,6 +33,9 @@ test('the user sees what Claude Code does on their desktop, and ends it; the nex
   const banner = page.getByText(/^Claude Code is using your/)
   await banner.getByText('Wait until the mail has come · 1 queued').waitFor()
   await expectAccessible(page)
+  await pushToPage(page, 'computer-use:permission', { type: 'permission-needed', missing: ['Accessibility'] })
+  await page.getByText('Missing: Accessibility').waitFor()
+  await pushToPage(page, 'computer-use:event', { type: 'task-started' })
   await page.getByRole('button', { name: 'Cancel' }).click()
   assert.deepEqual(((await first) as ComputerUseTaskResult).errors, ['aborted by user'])
   assert.equal(((await second) as ComputerUseTaskResult).success, true)
