@@ -5,8 +5,8 @@ const OPENING_MS = 50
 
 /** Closes the dashboard and asks in the chat that is open. */
 export function askMainChat(sessions: ReturnType<typeof createSessionStore>, prompt: string): void {
-  const { closeMarketplace, isExpanded, toggleExpanded } = sessions.getState()
+  const { closeMarketplace, toggleExpanded } = sessions.getState()
   closeMarketplace()
-  if (!isExpanded) toggleExpanded()
+  if (!sessions.getState().isExpanded) toggleExpanded() // a window with a frame has opened it as the dashboard closed
   setTimeout(() => sessions.getState().sendMessage(prompt).catch(console.warn), OPENING_MS)
 }

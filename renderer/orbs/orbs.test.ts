@@ -206,6 +206,16 @@ test('an orb that is taken over stays with its tab, whatever the user looks at m
   assert.equal(store.getState().chatMode, 'build')
 })
 
+test('the chat is open for the wish of a new orb, also where it opens by itself as the list of orbs closes', async () => {
+  const { store } = openOverlay()
+  store.getState().toggleOrbManager()
+  store.subscribe((state, before) => {
+    if (before.orbManagerOpen && !state.orbManagerOpen) store.setState({ isExpanded: true })
+  })
+  await store.getState().buildOrb()
+  assert.equal(store.getState().isExpanded, true)
+})
+
 test('whoever chooses another mode after "Build your own" is back where they were', () => {
   const { store } = openOverlay()
   const { setChatMode, buildYourOwn, endOrbWish } = store.getState()

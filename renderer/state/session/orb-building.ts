@@ -39,13 +39,13 @@ export function createOrbBuilding(access: SessionAccess, { tarvio, sendOrbWish }
   const { getState } = access
   return {
     async buildOrb(prompt) {
-      const { isExpanded, closeOrbManager, createTab, setAssistantMode, setChatMode, toggleExpanded } = getState()
+      const { closeOrbManager, createTab, setAssistantMode, setChatMode, toggleExpanded } = getState()
       closeOrbManager()
       if (isActiveTabBusy(getState())) await createTab() // it would refuse the prompt
       const { chatMode } = getState()
       setAssistantMode('agent')
       setChatMode('build')
-      if (!isExpanded) toggleExpanded()
+      if (!getState().isExpanded) toggleExpanded() // a window with a frame has opened the chat as the list closed
       changeActiveTab(access, ({ messages }) => ({
         orbWishAfter: messages.findLast(({ role }) => role !== 'system')?.id ?? null, // notes come and go
         ...(chatMode !== 'build' && { chatModeBeforeOrb: chatMode }),
