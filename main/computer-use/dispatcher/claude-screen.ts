@@ -32,7 +32,7 @@ const READY_MODES = ['auto mode on', 'bypass permissions on', 'plan mode on', 'a
 const WORKING = 'esc to interrupt'
 const READY_TEXTS = ['Type a message', '⏎ to send', 'Send message', 'weekly limit', 'claude.ai connector']
 export const PERMISSION_MENU = /computer use needs macos permissions/i
-const QUESTION = /enter to confirm|esc to cancel/i
+const QUESTION = /enter to (?:confirm|continue)|esc to cancel/i
 
 /** Whether the line stands there only while the program waits for its user. */
 function isPtyPromptLine(line: string): boolean {
@@ -143,9 +143,10 @@ function isPlainText(line: string): boolean {
   return ![...READY_MODES, '⏵⏵', 'ctrl+o to expand'].some((text) => line.includes(text))
 }
 
-/** What the screen says, for a message. */
+/** What the screen says, for a message. Its drawings say nothing. */
 export function toOneLine(lines: string[]): string {
-  return lines.map(withoutFrames).filter(Boolean).join(' ')
+  const hasWords = (line: string) => /[\p{L}\p{N}]/u.test(line)
+  return lines.map(withoutFrames).filter(hasWords).join(' ')
 }
 
 function withoutFrames(line: string): string {

@@ -64,10 +64,13 @@ test('a task is typed whole and no command; when the program exits, that is told
 test('a program that asks its user something takes no task; a file that cannot be read is left alone', async (t) => {
   const question = '────\r\n ❯ No, exit\r\n   Yes, I accept\r\n enter to confirm'
   const asking = createSession(t, { FIRST_QUESTION: question }).session
+  const greeting = '* ▓▓░ *\r\n Choose the text style\r\n ❯ Dark mode\r\n╌╌╌╌\r\n enter to continue'
+  const fresh = createSession(t, { FIRST_QUESTION: greeting }).session
   const { session, configPath } = createSession(t)
   writeFileSync(configPath, '{ "projects": ')
   await Promise.all([
     assert.rejects(asking.start(), /answer: .*Yes, I accept/),
+    assert.rejects(fresh.start(), /answer: Choose the text style ❯ Dark mode enter/),
     assert.rejects(session.start(), /not valid JSON/),
   ])
   assert.equal(readFileSync(configPath, 'utf8'), '{ "projects": ')
