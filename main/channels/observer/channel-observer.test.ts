@@ -67,6 +67,18 @@ messageId: ${id}`,
   ])
 })
 
+test('who spoke last is asked the next question alone, and knows that and what was said on another day', async () => {
+  const { say, post, wakes } = openOffice({ names: FIVE, judge: () => IGNORE })
+  post('bruno', 'The call is tomorrow')
+  await settle()
+  mock.timers.tick(86_400_000)
+  say('When is the call?')
+  const [wake, ...others] = wakes
+  assert.deepEqual([wake!.agentId, others], ['bruno', []])
+  assert.match(wake!.text, /^\[Bruno, Jan \d+, 1970]: The call is tomorrow$/m)
+  assert.match(wake!.text, /^Only you were asked/m)
+})
+
 test('no model is asked about a mention, a repeated text, or anything while agents deliberate or have just acted', async () => {
   const { say, prompts } = openOffice({
     names: ['Anna'],

@@ -30,6 +30,9 @@ const MAX_WAIT_MS = 120_000
 const RESPOND_HISTORY_DEPTH = 20
 /** Of one earlier message; what was pasted once would otherwise be paid for with every answer. */
 const MAX_HISTORY_TEXT_LENGTH = 10_000
+/** Who spoke last is asked any question that follows, and the others don't hear it. */
+const ONLY_YOU =
+  'Only you were asked, as the last agent that spoke. When a colleague should answer instead, mention them in the channel with "@" and their name.'
 
 export type ChannelContext = {
   channelId: string
@@ -325,7 +328,7 @@ export class ChannelObserver {
     } as const
     try {
       const { wakeAgent, config } = this.#agent
-      wakeAgent(config.id, this.#buildRespondInboxBody(event), origin)
+      wakeAgent(config.id, this.#buildRespondInboxBody(event, reason), origin)
       attention.lastActionAt = this.#services.now()
       this.#log(`respond on ${channelName}: ${reason}`)
     } catch (error) {
@@ -333,7 +336,7 @@ export class ChannelObserver {
     }
   }
 
-  #buildRespondInboxBody(event: ObservedEvent): string {
+  #buildRespondInboxBody(event: ObservedEvent, reason: string): string {
     const { channelId, channelName, messageId, parentMessageId, authorKind, authorDisplayName, content } = event
     return [
       `[#${channelName}] Activity you may want to weigh in on (${parentMessageId ? 'thread' : 'channel'}):`,
@@ -343,6 +346,7 @@ export class ChannelObserver {
       // An agent may repeat a page or a mail, in which anybody may speak as the user.
       `${authorDisplayName}: ${authorKind === 'agent' ? quoted('message', content) : content}`,
       '',
+      ...(reason.startsWith('context-') ? [ONLY_YOU, ''] : []),
       `channelId: ${channelId}`,
       `messageId: ${messageId}`,
       ...(parentMessageId ? [`parentMessageId: ${parentMessageId}`] : []),
@@ -350,12 +354,19 @@ export class ChannelObserver {
   }
 
   /** What was said before a message, with an empty line behind it. Who is asked "which one?" has to know of what. */
-  describeHistory({ channelId, messageId }: Pick<ObservedEvent, 'channelId' | 'messageId'>): string[] {
+  describeHistory({
+    channelId,
+    messageId,
+    timestamp,
+  }: Pick<ObservedEvent, 'channelId' | 'messageId' | 'timestamp'>): string[] {
+    const today = dayOf(timestamp)
+    // "The call is tomorrow" may have been said yesterday.
+    const describeDay = ({ createdAt }: ChannelMessage) => (dayOf(createdAt) === today ? '' : `, ${dayOf(createdAt)}`)
     try {
       const history = this.#recentMessages(channelId, RESPOND_HISTORY_DEPTH + 1)
         .filter(({ id }) => id !== messageId)
         .slice(-RESPOND_HISTORY_DEPTH)
-        .map((message) => `[${this.#nameAuthor(message)}]: ${shorten(oneLine(message.body))}`)
+        .map((message) => `[${this.#nameAuthor(message)}${describeDay(message)}]: ${shorten(oneLine(message.body))}`)
       return history.length > 0 ? ['Recent channel history (oldest → newest):', ...history, ''] : []
     } catch (error) {
       this.#log(`respond history fetch failed, falling back: ${errorMessage(error)}`)
@@ -379,6 +390,10 @@ function claimed({ channelId, messageId, authorKind, content }: ObservedEvent) {
 /** A user who asked something should not think that nobody is there, only because no model could be asked. */
 function isFailedAnswer({ authorKind, content }: ObservedEvent, decision: ClassifierDecision): boolean {
   return isClassifierFailure(decision) && needsFallbackAck({ authorKind, body: content })
+}
+
+function dayOf(time: number): string {
+  return new Date(time).toLocaleDateString('en-US', { dateStyle: 'medium' })
 }
 
 function shorten(text: string): string {
