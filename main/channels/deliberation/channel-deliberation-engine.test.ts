@@ -206,7 +206,7 @@ test('a declared position holds whatever the reasons read like', async () => {
   const [ofAnna] = runs
   asked()
   declare('anna')
-  post('anna', 'The numbers are in the table.')
+  post('anna', 'The numbers are in the table, and the risk is small.')
   ofAnna!.end()
   const stance = { deliberation_session_id: session().id, position: 'SUPPORT' }
   const { agent_record_deliberation_position: declareFromCli } = channelBridgeMethods

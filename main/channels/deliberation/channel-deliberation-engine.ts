@@ -149,9 +149,15 @@ export class ChannelDeliberationEngine {
       return
     }
     const { position, kind } = classifyDeliberationStance(toPlainWords(body))
-    const declared = position === 'open' ? findDeclaredPosition(session, authorId) : undefined
     const blockingIssue = position === 'block' ? cutText(body.trim(), MAX_BLOCKING_ISSUE_LENGTH) : null
-    this.#record(session, { agentId: authorId, messageId: id, position, blockingIssue, kind, ...declared })
+    this.#record(session, {
+      agentId: authorId,
+      messageId: id,
+      position,
+      blockingIssue,
+      kind,
+      ...findDeclaredPosition(session, authorId),
+    })
   }
 
   // ---- what the agents report
@@ -485,7 +491,7 @@ function isOver({ status }: DeliberationSession): boolean {
   return status === 'concluded' || status === 'closed' || status === 'expired'
 }
 
-/** An agent may declare its position first and then give its reasons, in words that tell nothing of it. */
+/** An agent may declare its position first and then give its reasons, in words that tell nothing of it or sound like another. */
 function findDeclaredPosition({ consensusState }: DeliberationSession, agentId: string) {
   const { positions, lastScheduledAt } = consensusState
   const own = positions[agentId]
