@@ -32,7 +32,7 @@ const RESPOND_HISTORY_DEPTH = 20
 const MAX_HISTORY_TEXT_LENGTH = 10_000
 /** Who spoke last is asked any question that follows, and the others don't hear it. */
 const ONLY_YOU =
-  'Only you were asked, as the last agent that spoke. When a colleague should answer instead, mention them in the channel with "@" and their name.'
+  'Only you were asked. When a colleague should answer instead, mention them in the channel with "@" and their name.'
 
 export type ChannelContext = {
   channelId: string
