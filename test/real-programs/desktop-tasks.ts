@@ -37,6 +37,7 @@ async function startApp(t: TestContext, answered: object, apiKey?: string) {
   return {
     hasMade: (name: string) => existsSync(join(device.home, '.tarvio/users/user_1/cu-session', name)),
     log: () => device.log,
+    keepsHistory: () => existsSync(join(device.home, '.claude/projects')),
     async controlComputer(task: string) {
       const response = await fetch(`http://127.0.0.1:${read('main-process-port')}/api/mcp-tool`, {
         method: 'POST',
@@ -49,7 +50,7 @@ async function startApp(t: TestContext, answered: object, apiKey?: string) {
 }
 
 test('a task of three lines gives its whole answer; no task is a command; after an exit the next one works', async (t) => {
-  const { controlComputer, hasMade } = await startApp(t, ACCEPTED, 'key')
+  const { controlComputer, hasMade, keepsHistory } = await startApp(t, ACCEPTED, 'key')
   const answer = 'The address was copied.\n\n- 12 Main Street ✅ is in Notes\n- the window is closed'
   const whole = await controlComputer(`Task: Open Maps.\nCopy the address.\r\nsay: ${answer}`)
   assert.partialDeepStrictEqual(whole, { success: true, result: answer, errors: [] })
@@ -62,6 +63,7 @@ test('a task of three lines gives its whole answer; no task is a command; after 
   assert.equal(killed.success, false)
   assert.match(killed.errors[0]!, /exited with code/)
   assert.equal((await controlComputer('Task: say: Here again')).result, 'Here again')
+  assert.equal(keepsHistory(), false)
 })
 
 test('what only the user may accept is not accepted for them', async (t) => {

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os'
 import type { ComputerUsePermissionEvent } from '../../../window-bridge/computer-use.ts'
-import { claudeEnvironment } from '../../cli/claude-environment.ts'
+import { claudeEnvironment, WITHOUT_HISTORY } from '../../cli/claude-environment.ts'
 import { findClaudeBinary } from '../../cli/find-claude-binary.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { DesktopGate } from '../safety/desktop-gate.ts'
@@ -40,7 +40,8 @@ export class DesktopController {
       findProgram() {
         const program = findClaudeBinary(programs, homeFolder)
         if (!program) throw new Error('Claude Code is not installed any more.')
-        return { program, environment: { ...programs.environmentFor(program), ...claudeEnvironment() } }
+        const environment = { ...programs.environmentFor(program), ...claudeEnvironment(), ...WITHOUT_HISTORY }
+        return { program, environment }
       },
       homeFolder,
       temporaryFolder: tmpdir(),

@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { claudeEnvironment } from '../../cli/claude-environment.ts'
+import { claudeEnvironment, WITHOUT_HISTORY } from '../../cli/claude-environment.ts'
 import type { CliProcess } from '../../cli/processes/cli-process.ts'
 import type { CliProcesses } from '../../cli/processes/cli-processes.ts'
 import { isQuotedFrom } from '../../model-text/quoted-text.ts'
@@ -104,7 +104,7 @@ export class ClaudeCodeCuaAdapter implements CuaModelAdapter {
     // With `--bare` it knows no sign-in but this key.
     const hasKey = !!programs.environmentFor(program).ANTHROPIC_API_KEY
     const args = hasKey ? [...ARGUMENTS, '--bare'] : ARGUMENTS
-    const environment = { ...claudeEnvironment(), HOME: homeFolder }
+    const environment = { ...claudeEnvironment(), ...WITHOUT_HISTORY, HOME: homeFolder }
     const process = cliProcesses.start(
       'computer-use-model',
       { program, args, folder: homeFolder, environment },
