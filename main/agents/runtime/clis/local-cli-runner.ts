@@ -1,5 +1,6 @@
 /** Runs one of the coding CLIs for a single prompt. How long that may take is for the caller to say. */
 import { ClassifierCliError } from '../../../channels/index.ts'
+import { WITHOUT_HISTORY } from '../../../cli/claude-environment.ts'
 import type { CliProcesses } from '../../../cli/processes/cli-processes.ts'
 import type { LocalPrograms } from '../../../programs/local-programs.ts'
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
@@ -26,7 +27,11 @@ export class LocalCliRunner {
     const identity = { TARVIO_AGENT_ID: agent.agentId, TARVIO_AGENT_NAME: agent.agentName }
     switch (adapterType) {
       case 'claude_local':
-        return { ...identity, ANTHROPIC_API_KEY: providerManager.getApiKeyForType('anthropic') || undefined }
+        return {
+          ...identity,
+          ...WITHOUT_HISTORY,
+          ANTHROPIC_API_KEY: providerManager.getApiKeyForType('anthropic') || undefined,
+        }
       case 'codex_local': {
         const key = providerManager.getApiKeyForType('openai') || undefined
         return { ...identity, OPENAI_API_KEY: key, CODEX_API_KEY: key } // newer versions read only the second
