@@ -26,6 +26,7 @@ export function OverlayWindow() {
       isMouseHeld: () => useSessionStore.getState().pinCapturing,
       dragChanged(isDragging) {
         setDragging(isDragging)
+        place.isDragged = isDragging
         if (!isDragging) requestAnimationFrame(place.reportBoundsToMain)
       },
     })

@@ -29,6 +29,8 @@ type Surroundings = {
 export class WindowPlace {
   readonly #surroundings: Surroundings
   #settling: ReturnType<typeof setTimeout> | undefined
+  /** The window is then where the pointer takes it. */
+  isDragged = false
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -37,7 +39,7 @@ export class WindowPlace {
   reportBoundsToMain = () => {
     const { tarvio, hitAreas } = this.#surroundings
     const bounds = hitAreas.measureContentBounds()
-    if (bounds) tarvio.reportContentBounds(bounds)
+    if (bounds && !this.isDragged) tarvio.reportContentBounds(bounds)
   }
 
   layoutChanged = () => {
