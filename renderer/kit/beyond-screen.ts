@@ -1,8 +1,5 @@
 import { isFramed } from '../framed.ts'
 
-/** Below a floating window that stands where it first appeared. */
-const BOTTOM_MARGIN = 24
-
 /** How much of the window nobody sees at its edges: a floating one stands wherever the user has moved the chat in it. */
 export function beyondScreen() {
   if (isFramed()) return { left: 0, top: 0, right: 0 }
@@ -16,6 +13,6 @@ export function beyondScreen() {
 
 /** The same for what opens in the window, which comes down for it as far as it fits on the screen. */
 export function beyondReach() {
-  const { top, ...sides } = beyondScreen()
-  return { ...sides, top: Math.min(top, Math.max(0, innerHeight + BOTTOM_MARGIN - screen.availHeight)) }
+  const aboveScreen = getComputedStyle(document.documentElement).getPropertyValue('--above-screen')
+  return { ...beyondScreen(), top: Number.parseFloat(aboveScreen) }
 }
