@@ -21,7 +21,7 @@ export function SkillsMarketplacePanel() {
   const { buildYourOwn, loadMarketplace, closeSkillsMarketplace } = useSessionStore.getState()
   const count = activeTab === 'skills' ? skillCount : agentCount
   const show = (tab: Tab) => {
-    getSelection()?.removeAllRanges() // Chromium crashes when a field vanishes in which text is selected
+    getSelection()?.removeAllRanges() // Chromium crashes when a field is hidden in which text is selected
     setActiveTab(tab)
   }
   return (
