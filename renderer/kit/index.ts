@@ -46,6 +46,7 @@ export { TextArea } from './text-area.tsx'
 
 // What opens over the page
 
+export { beyondScreen } from './beyond-screen.ts'
 export { ConfirmDialog } from './confirm-dialog.tsx'
 export { Drawer } from './drawer.tsx'
 export { Flyout } from './flyout.tsx'

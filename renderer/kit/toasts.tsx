@@ -1,7 +1,6 @@
 import { AnimatePresence } from 'motion/react'
 import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { beyondScreen } from './beyond-screen.ts'
 import { levels } from './levels.ts'
 import { usePageFrame } from './page-frame.ts'
 import './toasts.css'
@@ -19,9 +18,8 @@ type ToastsProps = {
 export function Toasts({ at, level = 'toast', children }: ToastsProps) {
   const { dialogs } = usePageFrame()
   if (!dialogs) return null
-  const { top, right } = beyondScreen()
   return createPortal(
-    <div className="kit-toasts" data-at={at} style={{ zIndex: levels[level], marginTop: top, marginRight: right }}>
+    <div className="kit-toasts" data-at={at} style={{ zIndex: levels[level] }}>
       <AnimatePresence mode="popLayout">{children}</AnimatePresence>
     </div>,
     dialogs,

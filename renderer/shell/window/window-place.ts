@@ -1,5 +1,6 @@
 /** Keeps what the overlay shows on the screen: the main process is told where that is, and moves the window if it must. */
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { beyondScreen } from '../../kit/index.ts'
 import type { SessionStore } from '../../state/session-store.ts'
 import type { ThemeStore } from '../../state/theme-store.ts'
 import type { ClickThrough } from './click-through.ts'
@@ -38,6 +39,8 @@ export class WindowPlace {
 
   reportBoundsToMain = () => {
     const { tarvio, hitAreas } = this.#surroundings
+    const { top, right } = beyondScreen()
+    document.documentElement.style.setProperty('--beyond-screen', `${top}px ${right}px 0 0`) // toasts keep out of there
     const bounds = hitAreas.measureContentBounds()
     if (bounds && !this.isDragged) tarvio.reportContentBounds(bounds)
   }
