@@ -41,6 +41,7 @@ test('what is typed as an address is opened, and words are searched for', () => 
     ['http://a', 'http://a'],
     [' ', null],
     ['roses', 'https://www.google.com/search?q=roses'],
+    ['2027', 'https://www.google.com/search?q=2027'],
     ['What is 2.5 & 3?', 'https://www.google.com/search?q=What%20is%202.5%20%26%203%3F'],
   ]
   for (const [typed, opened] of cases) assert.equal(toAddress(typed), opened)

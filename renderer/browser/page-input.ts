@@ -59,6 +59,6 @@ export function toAddress(text: string): string | null {
   const typed = text.trim()
   if (!typed || /^https?:\/\//.test(typed)) return typed || null
   const address = `https://${typed}`
-  const isHost = /[.:]|^localhost$/.test(URL.parse(address)?.host ?? '')
+  const isHost = URL.canParse(address) && /^(?:localhost\b|[^/?#]*[.:])/i.test(typed)
   return isHost ? address : `https://www.google.com/search?q=${encodeURIComponent(typed)}`
 }
