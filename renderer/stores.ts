@@ -142,7 +142,7 @@ export const useSpeech = createSpeech({
   createPlayer: (address) => new Audio(address),
 })
 export const useFeedback = createFeedback()
-export const useNavigationStore = createNavigationStore()
+export const useNavigationStore = createNavigationStore(useDepartmentStore)
 export const useEditorStore = createEditorStore()
 export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Date.now })
 export const useBrowserConfirmations = createConfirmations(tarvio)

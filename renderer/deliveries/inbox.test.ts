@@ -48,8 +48,8 @@ async function openInbox(deliveries: DeliveryRecord[], answers: object = {}, mod
       },
   })
   Object.assign(globalThis, { tarvio: bridge })
-  const navigation = createNavigationStore()
   const departments = create(() => ({ activeOrgId: 'default-org' })) as unknown as DepartmentStore
+  const navigation = createNavigationStore(departments)
   const inbox = createInbox({ bridge, navigation, departments, now: () => NOW }, mode)
   const end = inbox.getState().follow()
   await settled()
@@ -161,7 +161,7 @@ test('an answer for an earlier tab is dropped, and news during a reload cost one
 
 test('another page finds a delivery under whatever the inbox shows, and far down', async () => {
   const many = Array.from({ length: 80 }, (_, index) => record(`${100 - index}`))
-  const { inbox, navigation, departments, callsOf } = await openInbox(many, {
+  const { inbox, navigation, departments, callsOf, end } = await openInbox(many, {
     listDeliveries: async ({ agentId }: { agentId?: string }) => (agentId ? [] : many),
   })
   inbox.getState().setMode('sent')
@@ -176,6 +176,7 @@ test('another page finds a delivery under whatever the inbox shows, and far down
   navigation.getState().setPendingDeliveryFocusId('gone')
   assert.equal(navigation.getState().pendingDeliveryFocusId, null)
   navigation.getState().setDeliveryAgentFilter({ agentId: 'bob', agentName: 'Bob' })
+  end() // the user may be on any page
   departments.setState({ activeOrgId: 'another' })
   assert.equal(navigation.getState().deliveryAgentFilter, null)
 })

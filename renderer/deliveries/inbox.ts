@@ -193,9 +193,7 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
         open(get().mode)
         const endings = [
           departments.subscribe((state, before) => {
-            if (state.activeOrgId === before.activeOrgId) return
-            navigation.getState().setDeliveryAgentFilter(null) // none of its deliveries are here
-            open(get().mode)
+            if (state.activeOrgId !== before.activeOrgId) open(get().mode)
           }),
           navigation.subscribe((state, before) => {
             if (state.deliveryAgentFilter?.agentId !== before.deliveryAgentFilter?.agentId) open(get().mode)

@@ -3,6 +3,7 @@
  * switched; the page that serves it sets it back to null.
  */
 import { create } from 'zustand'
+import type { DepartmentStore } from '../org/department-store.ts'
 
 export type DashboardPage =
   | 'overview'
@@ -39,8 +40,8 @@ type Navigation = {
 }
 type Setters = { [Field in keyof Navigation as `set${Capitalize<Field>}`]: (value: Navigation[Field]) => void }
 
-export function createNavigationStore() {
-  return create<Navigation & Setters>((set) => ({
+export function createNavigationStore(departments: Pick<DepartmentStore, 'subscribe'>) {
+  const useNavigation = create<Navigation & Setters>((set) => ({
     activePage: 'overview',
     pendingAgentChatId: null,
     pendingAgentEditorId: null,
@@ -56,4 +57,9 @@ export function createNavigationStore() {
     setPendingDeliveryFocusId: (pendingDeliveryFocusId) => set({ pendingDeliveryFocusId }),
     setDeliveryAgentFilter: (deliveryAgentFilter) => set({ deliveryAgentFilter }),
   }))
+  departments.subscribe((now, before) => {
+    // The agent has no deliveries in another organisation.
+    if (now.activeOrgId !== before.activeOrgId) useNavigation.setState({ deliveryAgentFilter: null })
+  })
+  return useNavigation
 }
