@@ -24,6 +24,7 @@ async function startApp(t: TestContext, answered: object, apiKey?: string) {
   const device = new Device(t)
   device.signIn()
   writeFileSync(join(device.home, '.claude.json'), JSON.stringify(answered))
+  writeFileSync(join(device.home, '.claude/settings.json'), '{ "tui": "fullscreen" }')
   const models = await startScriptedModels()
   t.after(() => models.close())
   device.launch(['--tarvio-headless'], {
@@ -55,7 +56,9 @@ test('a task of three lines gives its whole answer; no task is a command; after 
   const whole = await controlComputer(`Task: Open Maps.\nCopy the address.\r\nsay: ${answer}`)
   assert.partialDeepStrictEqual(whole, { success: true, result: answer, errors: [] })
   assert.ok(whole.durationMs < 15_000, 'only its silence ended it')
-  assert.match((await controlComputer('!touch made.txt')).result, /^Prompts so far: 2\.$/)
+  const long = Array.from({ length: 60 }, (_, at) => `- ${at}`).join('\n')
+  assert.equal((await controlComputer(`Task: say: ${long}`)).result, long)
+  assert.match((await controlComputer('!touch made.txt')).result, /^Prompts so far: 3\.$/)
   assert.equal(hasMade('made.txt'), false)
 
   const killed = await controlComputer('Task: run: touch begun.txt; kill -KILL $PPID')

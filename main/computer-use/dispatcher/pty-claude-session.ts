@@ -13,6 +13,8 @@ import { preTrustClaudeProject } from './pre-trust-claude-project.ts'
 import { TerminalProgram } from './terminal-program.ts'
 
 const ARGUMENTS = ['--dangerously-skip-permissions']
+/** Its user may prefer a mode in which all that has left the screen is lost, such as the beginning of a long answer. */
+const CLASSIC_SCREEN = { CLAUDE_CODE_DISABLE_ALTERNATE_SCREEN: '1' }
 const KILL_GRACE_MS = 3_000
 const MAX_RAW_OUTPUT = 51_200
 const MAX_SHORT_ANSWER = 4_096
@@ -127,7 +129,8 @@ export class PtyClaudeSession {
     preTrustClaudeProject(homeFolder, folder)
     this.#log(`~/.claude.json prepared for cwd=${folder}`)
     this.#log(`spawning ${claude.program} ${ARGUMENTS.join(' ')} in ${folder}`)
-    const program = new TerminalProgram({ ...claude, args: ARGUMENTS, folder })
+    const environment = { ...claude.environment, ...CLASSIC_SCREEN }
+    const program = new TerminalProgram({ ...claude, environment, args: ARGUMENTS, folder })
     void program.exited.then((code) => {
       if (this.#program !== program) return
       this.#log(`process exited with code ${code} in state ${this.#state}`)
