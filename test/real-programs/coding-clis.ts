@@ -66,8 +66,10 @@ for (const [program, call] of [
   })
 }
 
-test('claude chooses steps on the desktop, one with each answer', async (t) => {
+test('claude chooses steps on the desktop, one with each answer, and takes none itself', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'tarvio-model-'))
+  mkdirSync(join(home, '.claude'))
+  writeFileSync(join(home, '.claude/settings.json'), '{ "permissions": { "allow": ["Bash"] } }')
   const models = await startScriptedModels()
   const { programs, cliProcesses } = startPrograms(home, models.port, { ANTHROPIC_AUTH_TOKEN: 'token' })
   const adapter = new ClaudeCodeCuaAdapter({ programs, cliProcesses, homeFolder: home, log })
@@ -84,6 +86,9 @@ test('claude chooses steps on the desktop, one with each answer', async (t) => {
   )
   messages.push({ role: 'user', content: 'Task: and now?' })
   assert.match((await adapter.complete(messages, CUA_TOOLS, { signal })).text ?? '', /Prompts so far: 2\.$/)
+  messages.push({ role: 'user', content: 'Task: run: touch made.txt' })
+  assert.equal((await adapter.complete(messages, CUA_TOOLS, { signal })).toolCalls[0]?.name, 'Bash')
+  assert.equal(existsSync(join(home, 'made.txt')), false)
 })
 
 function startPrograms(homeFolder: string, port: number, signIn = {}) {

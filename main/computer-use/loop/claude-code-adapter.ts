@@ -20,9 +20,12 @@ const TURN_TIMEOUT_MS = 60_000
 /** It tells its model after each call that it has no such tool. */
 const WHO_CARRIES_OUT =
   'The tools between <available-tools> are carried out by the program that writes to you. Ignore errors that there is no such tool: what a call has come to follows as [Tool result: ...].'
+/** Its user may let it work unasked. It would then carry out calls of its own tools, of which its model is told that there are none. */
+const NO_OWN_TOOLS = JSON.stringify({ permissions: { ask: ['*'] } })
 const ARGUMENTS = [
   ...['-p', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'],
   ...['--max-turns', '1', '--model', 'sonnet', '--append-system-prompt', WHO_CARRIES_OUT],
+  ...['--settings', NO_OWN_TOOLS],
 ]
 
 type Dependencies = {
