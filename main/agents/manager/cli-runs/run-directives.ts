@@ -1,9 +1,9 @@
 /** How a run of a coding CLI has to end, which depends on what has started it. */
+import { buildCheckinRule } from '../../runtime/run/prompt/work-sections.ts'
 import type { DeliveryTexts } from '../../runtime/run/reviews.ts'
 import { isUserChatEvent } from '../../runtime/run-source.ts'
 import type { RunTaskOptions } from '../pipeline/run-task-options.ts'
 
-type Checkin = NonNullable<RunTaskOptions['taskCheckin']>
 type Channel = NonNullable<RunTaskOptions['channelContext']>
 
 /** Empty where nothing is asked of the run beyond its task. `hasTaskToReport`: another agent waits for its answer. */
@@ -13,7 +13,7 @@ export function buildChatReplyDirective(
   hasTaskToReport = false,
 ): string {
   const { source, taskCheckin, channelContext, replyToDelivery } = options
-  if (source === 'task_checkin' && taskCheckin) return describeCheckin(taskCheckin)
+  if (source === 'task_checkin' && taskCheckin) return buildCheckinRule(taskCheckin)
   if (source === 'channel_deliberation' && channelContext) return describeDeliberation(channelContext)
   if (source === 'channel_mention' && channelContext) return describeMention(channelContext)
   if (replyToDelivery) return deliveryTexts.buildThreadReplyRule(replyToDelivery)
@@ -32,18 +32,6 @@ export function buildChatReplyDirective(
     default:
       return ''
   }
-}
-
-function describeCheckin({ taskId, channelId, channelName, description }: Checkin): string {
-  return `## Active task check-in — ${description}
-This is a scheduled self-check, not a user prompt or @-mention. Decide ONE of:
-  - Meaningful progress → call \`post_to_channel\` with a short status update for \`#${channelName}\`, then end the turn.
-  - Work done → call \`clear_active_task\` with \`task_id=${taskId}\` and an optional \`completion_message\`.
-  - Nothing new → call \`update_task_activity\` with \`task_id=${taskId}\` (it only bumps the activity time, no channel post), then end the turn.
-
-Do NOT write a chat reply. Do NOT narrate. The channel is the only output surface for this run; if you have nothing to post, the silent update is the right answer.
-
-Reference: taskId=${taskId}, channelId=${channelId}, channelName=#${channelName}.`
 }
 
 function describeDeliberation({ channelId, channelName, messageId, deliberationSessionId }: Channel): string {

@@ -116,6 +116,14 @@ test('whoever mentions an agent in a channel hears why there is no answer', asyn
   assert.equal(error, undefined)
 })
 
+test('who is woken for a task in a channel knows which one it is, and how to end it', async (t) => {
+  const agent = await createTestRuntime(t)
+  agent.modelAnswers(chat(['']))
+  const taskCheckin = { taskId: 't7', channelId: 'c1', channelName: 'garden', description: 'Count the roses' }
+  await agent.runtime.run('active_task_checkin: Count the roses', { source: 'task_checkin', taskCheckin })
+  assert.match(agent.requests()[0]!.messages[0]!.content, /Work done → call `clear_active_task` with `task_id=t7`/)
+})
+
 test('however long a run is, each call of the model has instructions, tools and task', async (t) => {
   const agent = await createTestRuntime(t, { tools: [createTestTool('look')] })
   const round = chat([1, 2, 3].map((what) => ({ name: 'look', args: { what: `${what}` } })))

@@ -47,7 +47,12 @@ import {
   SELF_IMPROVEMENT,
   TALKING_TO_THE_USER,
 } from './standing-instructions.ts'
-import { buildActiveTasksSection, buildDeliberationSection, buildDeliveryThreadSection } from './work-sections.ts'
+import {
+  buildActiveTasksSection,
+  buildCheckinRule,
+  buildDeliberationSection,
+  buildDeliveryThreadSection,
+} from './work-sections.ts'
 
 const LEARNING_CACHE_MS = 5 * 60_000
 const SOP_CACHE_MS = 10 * 60_000
@@ -231,9 +236,10 @@ ${knowledge}`
   }
 
   #buildDelivery({ run, toolNames }: PromptSubject): string {
-    const { replyToDelivery, context } = run
+    const { replyToDelivery, taskCheckin, context } = run
     const { tasks, services } = this.#dependencies
     const { deliveryTexts } = services
+    if (taskCheckin) return `\n\n${buildCheckinRule(taskCheckin)}`
     if (replyToDelivery) {
       return buildDeliveryThreadSection(replyToDelivery, deliveryTexts.formatThread(replyToDelivery.threadId))
     }

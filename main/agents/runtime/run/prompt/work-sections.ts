@@ -3,7 +3,7 @@ import type { DeliberationSession } from '../../../../../window-bridge/channels.
 import type { AgentActiveTask } from '../../../../channels/index.ts'
 import { cutText } from '../../../../cut-text.ts'
 import { quoted } from '../../../../model-text/quoted.ts'
-import type { RunChannelContext } from '../run-options.ts'
+import type { RunChannelContext, RuntimeRunOptions } from '../run-options.ts'
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
@@ -34,6 +34,24 @@ function formatAge(ageMs: number): string {
   if (ageMs < MINUTE_MS) return 'just now'
   if (ageMs < HOUR_MS) return `${Math.floor(ageMs / MINUTE_MS)}m ago`
   return ageMs < DAY_MS ? `${Math.floor(ageMs / HOUR_MS)}h ago` : `${Math.floor(ageMs / DAY_MS)}d ago`
+}
+
+/** Without it, an agent works on the task again each time, and tells the result to nobody. */
+export function buildCheckinRule({
+  taskId,
+  channelId,
+  channelName,
+  description,
+}: RuntimeRunOptions['taskCheckin'] & object): string {
+  return `## Active task check-in — ${description}
+This is a scheduled self-check, not a user prompt or @-mention. Decide ONE of:
+  - Meaningful progress → call \`post_to_channel\` with a short status update for \`#${channelName}\`, then end the turn.
+  - Work done → call \`clear_active_task\` with \`task_id=${taskId}\` and an optional \`completion_message\`.
+  - Nothing new → call \`update_task_activity\` with \`task_id=${taskId}\` (it only bumps the activity time, no channel post), then end the turn.
+
+Do NOT write a chat reply. Do NOT narrate. The channel is the only output surface for this run; if you have nothing to post, the silent update is the right answer.
+
+Reference: taskId=${taskId}, channelId=${channelId}, channelName=#${channelName}.`
 }
 
 export function buildDeliberationSection(
