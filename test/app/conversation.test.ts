@@ -145,6 +145,7 @@ async function reopen(page: Page): Promise<string> {
 
 /** Says and takes what it can by itself, and then changes its height to 333 px. */
 const GREEDY_WIDGET = `\`\`\`tarvio-widget
+<h3>A widget</h3>
 <a href="#" onclick="this.textContent = 'Followed'">Next</a>
 <button onclick="sendPrompt('Pressed')">Press me</button>
 <input>
@@ -169,11 +170,12 @@ test('a widget speaks for the user only when they press its buttons, and never g
   await composer.fill('A widget, please')
   await page.keyboard.press('Enter')
   await page.locator('iframe[style*="333px"]').waitFor()
+  const widget = page.frameLocator('iframe')
+  assert.equal(await widget.locator('html').evaluate('document.scrollingElement.scrollHeight'), 333, 'the end is cut')
   await page.keyboard.type('My words')
   assert.equal(await composer.inputValue(), 'My words')
   assert(!(await readConversation(page)).includes('Not my words'))
 
-  const widget = page.frameLocator('iframe')
   await widget.getByText('Next').click()
   await widget.getByText('Followed').waitFor()
   endAnswer()

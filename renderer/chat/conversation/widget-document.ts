@@ -31,6 +31,7 @@ export function widgetDocument(code: string, colors: ColorTokens, isDark: boolea
 <style>
 :root { color-scheme: ${isDark ? 'dark' : 'light'}; ${tokens.join(' ')} }
 body {
+  display: flow-root; /* or the space above a heading would not count for its height, and the frame would cut off the end */
   margin: 0; padding: 0; overflow: hidden; background: transparent; color: var(--tarvio-textPrimary);
   font-family: -apple-system, BlinkMacSystemFont, "Segoe UI", system-ui, sans-serif;
 }
