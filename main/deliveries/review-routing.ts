@@ -73,7 +73,8 @@ export class ReviewRouting {
     const attempts = isNumber(attempt) && Number.isFinite(attempt) ? attempt : 0
     if (attempts >= 1 || !result) {
       tellActivity(agentId, 'error', `Review still pending after reviewer run: ${record.title}`)
-      const request = `I have not decided on "${record.title}". Please do it in Deliveries, under Submissions.`
+      const title = record.title.replace(/^#+\s*/, '') // most reports begin with a heading
+      const request = `I have not decided on "${title}". Please do it in Deliveries, under Submissions.`
       agentManager().tellUser(agentId, request)
       return
     }

@@ -10,7 +10,7 @@ import { createDeliveries } from './create-deliveries.ts'
 import { answerDeliveryRequests, answerReviewRequests } from './delivery-requests.ts'
 import { buildReviewRequestPrompt } from './review-chain.ts'
 
-const REPORT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
+const REPORT = '# Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 
 /** A department with a worker and a manager, under the organisation's owner. `decide` is what a reviewer does when asked. */
 async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryId: string) => unknown = () => {}) {
@@ -108,7 +108,7 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   await settle()
   assert.deepEqual(asked, [boss.id, boss.id])
   const [message] = await office.manager.data.getTranscript(boss.id, { displayMode: 'chat' })
-  assert.match(message!.content!, /^I have not decided on ".+"\. Please do it in Deliveries/)
+  assert.match(message!.content!, /^I have not decided on "Week 12"\. Please do it in Deliveries/)
   const waiting = deliveryStore.list()[0]!
   assert.equal(waiting.currentReviewerAgentId, boss.id)
 
@@ -207,7 +207,7 @@ test('answers to a channel are posted there, and a report that the agent has han
   await route('Half of the report is written', { source: 'task_checkin', taskCheckin: { taskId: 'open' } })
   await route(REPORT, { source: 'task_checkin', taskCheckin: { taskId: 'done' } })
   await nextTurn()
-  assert.deepEqual(told.splice(0), ['Worker finished a scheduled run.', 'Week 12'])
+  assert.deepEqual(told.splice(0), ['Worker finished a scheduled run.', '# Week 12'])
   agentDeliveries.notePublishedByAgent(worker.id)
   for (const output of [REPORT, 'Done', '']) await route(output, { source: 'cron' })
   await route(REPORT, { source: 'task_checkin' })
