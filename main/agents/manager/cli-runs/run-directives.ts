@@ -13,7 +13,7 @@ export function buildChatReplyDirective(
   hasTaskToReport = false,
 ): string {
   const { source, taskCheckin, channelContext, replyToDelivery } = options
-  if (source === 'task_checkin' && taskCheckin) return buildCheckinRule(taskCheckin)
+  if (source === 'task_checkin' && taskCheckin) return buildCheckinRule(taskCheckin, true)
   if (source === 'channel_deliberation' && channelContext) return describeDeliberation(channelContext)
   if (source === 'channel_mention' && channelContext) return describeMention(channelContext)
   if (replyToDelivery) return deliveryTexts.buildThreadReplyRule(replyToDelivery)

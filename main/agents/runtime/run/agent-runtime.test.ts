@@ -121,7 +121,7 @@ test('who is woken for a task in a channel knows which one it is, and how to end
   agent.modelAnswers(chat(['']))
   const taskCheckin = { taskId: 't7', channelId: 'c1', channelName: 'garden', description: 'Count the roses' }
   await agent.runtime.run('active_task_checkin: Count the roses', { source: 'task_checkin', taskCheckin })
-  assert.match(agent.requests()[0]!.messages[0]!.content, /Work done → call `clear_active_task` with `task_id=t7`/)
+  assert.match(agent.requests()[0]!.messages[0]!.content, /Work done → call `clear_active_task` with `taskId=t7`/)
 })
 
 test('however long a run is, each call of the model has instructions, tools and task', async (t) => {

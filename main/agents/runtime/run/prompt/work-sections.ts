@@ -36,18 +36,18 @@ function formatAge(ageMs: number): string {
   return ageMs < DAY_MS ? `${Math.floor(ageMs / HOUR_MS)}h ago` : `${Math.floor(ageMs / DAY_MS)}d ago`
 }
 
-/** Without it, an agent works on the task again each time, and tells the result to nobody. */
-export function buildCheckinRule({
-  taskId,
-  channelId,
-  channelName,
-  description,
-}: RuntimeRunOptions['taskCheckin'] & object): string {
+/**
+ * Without it, an agent works on the task again each time, and tells the result to nobody. The tools of coding CLIs have other
+ * names for the same arguments.
+ */
+export function buildCheckinRule(checkin: RuntimeRunOptions['taskCheckin'] & object, isForCli = false): string {
+  const { taskId, channelId, channelName, description } = checkin
+  const [id, message] = isForCli ? ['task_id', 'completion_message'] : ['taskId', 'completionMessage']
   return `## Active task check-in — ${description}
 This is a scheduled self-check, not a user prompt or @-mention. Decide ONE of:
   - Meaningful progress → call \`post_to_channel\` with a short status update for \`#${channelName}\`, then end the turn.
-  - Work done → call \`clear_active_task\` with \`task_id=${taskId}\` and an optional \`completion_message\`.
-  - Nothing new → call \`update_task_activity\` with \`task_id=${taskId}\` (it only bumps the activity time, no channel post), then end the turn.
+  - Work done → call \`clear_active_task\` with \`${id}=${taskId}\` and an optional \`${message}\`.
+  - Nothing new → call \`update_task_activity\` with \`${id}=${taskId}\` (it only bumps the activity time, no channel post), then end the turn.
 
 Do NOT write a chat reply. Do NOT narrate. The channel is the only output surface for this run; if you have nothing to post, the silent update is the right answer.
 
