@@ -88,7 +88,7 @@ export interface DesktopWindows {
   captureWindow(id: number, width: number): Promise<string>
   /** Those of applications that are on the screen, without the app's own; none when they can't be listed. */
   listVisibleWindows(): Promise<{ activeWindow: WindowInfo | null; visibleWindows: WindowInfo[] }>
-  /** Then also those that are minimised or hidden, as far as the system tells of them. */
+  /** With those that are minimised or hidden, as far as the system tells of them. */
   listOpenWindows(): Promise<WindowInfo[]>
   focusProcessByPid(pid: number): Promise<void>
   activateWindowOwner(window: { id?: number; pid?: number; ownerName?: string; title?: string }): Promise<boolean>
