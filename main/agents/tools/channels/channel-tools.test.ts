@@ -102,7 +102,7 @@ test('an agent talks in its channels, and reads there who has said what', async 
 })
 
 test('an agent waits for others, but neither for itself nor after its run was stopped', async (t) => {
-  const { call, channelId, say, services, getSetting, waits } = await openChannel(t)
+  const { call, channelId, say, services, getSetting, beginRun, waits } = await openChannel(t)
   const since = say('Hello?')
   const post = (agentId: string, body: string) => services.agentChannelPosting.postFromAgent(agentId, channelId, body)
   const waiting = call('wait_for_channel_messages', {
@@ -119,8 +119,10 @@ test('an agent waits for others, but neither for itself nor after its run was st
     await waiting,
     /^Received 2 channel message\(s\):\n\[.{24}\] User \[.{36}\]: Yes\n\[.{24}\] Bob .*: Here$/,
   )
+  const channelContext = { channelId, messageId: since, channelName: 'garden' }
+  await beginRun({ source: 'channel_mention', channelContext })
   const answered = await call('wait_for_channel_messages', { channelId, sinceMessageId: since, fromAgentIds: ['gone'] })
-  assert.match(answered, /^Received 1 .*\n.* gone \[.{36}\]: Not me$/)
+  assert.match(answered, /^Received 1 .*\n.* gone \[.{36}\]: Not me\n\nWhoever asked you in this channel reads only/)
 
   const last = call('wait_for_channel_messages', { channelId, timeoutMs: 300_000 })
   getSetting().run.endNow({ isFailure: false })

@@ -20,6 +20,7 @@ import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-execut
 import { clampedNumberOf } from './clamped-number.ts'
 
 const NOT_A_MEMBER = 'You are not a member of that channel.'
+const ANSWER_THERE = '\nWhoever asked you in this channel reads only what you post there with post_to_channel.'
 const isTextList = listOf(isText)
 
 export type ChannelToolDependencies = {
@@ -156,6 +157,8 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
             ? `Received ${messages.length} channel message(s):`
             : `Timed out with ${messages.length} partial match(es):`,
           ...messages.map((message) => `${describe(message)} [${message.id}]: ${withoutMessageHeads(message.body)}`),
+          // Its last words are taken for an echo of what it has posted before.
+          ...(run.channelContext?.channelId === predicate.channelId ? [ANSWER_THERE] : []),
         ].join('\n')
       }),
     ),
