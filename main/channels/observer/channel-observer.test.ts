@@ -79,24 +79,22 @@ test('who spoke last is asked the next question alone, and knows that and what w
   assert.match(wake!.text, /^Only you were asked/m)
 })
 
-test('no model is asked about a mention, a repeated text, anything while agents deliberate, or other agents right after one has acted', async () => {
-  const { say, post, prompts } = openOffice({
-    names: ['Anna', 'Bruno'],
-    judge: (agentId, prompt) => (agentId === 'anna' && prompt.includes('!') ? RESPOND : IGNORE),
+test('no model is asked about a mention, a repeated text, or anything while agents deliberate or have just acted', async () => {
+  const { say, prompts } = openOffice({
+    names: ['Anna'],
+    judge: (_agent, prompt) => (prompt.includes('!') ? RESPOND : IGNORE),
   })
-  const askedAbout = async (text: string, write: (text: string) => unknown = say) => {
+  const askedAbout = async (text: string) => {
     prompts.length = 0
-    write(text)
+    say(text)
     await settle()
-    return prompts.filter(({ agentId }) => agentId === 'anna').length
+    return prompts.length
   }
-  const askedByBruno = (text: string) => askedAbout(text, () => post('bruno', text))
   assert.equal(await askedAbout('@anna look'), 0)
   assert.equal(await askedAbout('The door is open'), 1)
   assert.equal(await askedAbout('The door is open'), 0)
   assert.equal(await askedAbout('Anybody there!'), 1)
-  assert.equal(await askedByBruno('Who can shut the door?'), 0)
-  assert.equal(await askedAbout('Then shut the door'), 1, 'the user goes on talking')
+  assert.equal(await askedAbout('The door is shut'), 0)
   mock.timers.setTime(Date.now() - 3_600_000) // the clock was wrong
   assert.equal(await askedAbout('The door is open'), 1)
   mock.timers.tick(30_000)

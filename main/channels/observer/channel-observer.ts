@@ -187,14 +187,13 @@ export class ChannelObserver {
     const hash = observedMessages.of(event).bodyHash()
     const recentTexts = attention.recentTexts.filter((text) => Math.abs(time - text.time) < DEDUPE_WINDOW_MS)
     const isRepeated = recentTexts.some((text) => text.hash === hash)
-    if (isRepeated || !this.#transport || !this.#isAttentive(event, attention)) return false
+    if (isRepeated || !this.#transport || !this.#isAttentive(event.channelId, attention)) return false
     attention.recentTexts = [...recentTexts, { hash, time }].slice(-MAX_REMEMBERED_TEXTS)
     return responseCoordinator.hasPlace(claimed(event))
   }
 
-  /** Who has just acted, or thinks about another message, does not listen to other agents. The user goes on talking. */
-  #isAttentive({ authorKind, channelId }: ObservedEvent, { lastActionAt, isJudging }: Attention): boolean {
-    if (authorKind === 'user') return true
+  /** Who has just acted, or thinks about another message, does not listen. */
+  #isAttentive(channelId: string, { lastActionAt, isJudging }: Attention): boolean {
     if (isJudging) return false
     const { agentActiveTaskStore, settings, now } = this.#services
     const { squelchMs, activeTaskSquelchMs } = settings
@@ -224,7 +223,7 @@ export class ChannelObserver {
     return (
       this.#channels.get(event.channelId) === attention &&
       now() - event.timestamp < MAX_WAIT_MS &&
-      this.#isAttentive(event, attention) &&
+      this.#isAttentive(event.channelId, attention) &&
       responseCoordinator.hasPlace(claimed(event))
     )
   }
