@@ -30,7 +30,7 @@ const MAX_WAIT_MS = 120_000
 const RESPOND_HISTORY_DEPTH = 20
 /** Of one earlier message; what was pasted once would otherwise be paid for with every answer. */
 const MAX_HISTORY_TEXT_LENGTH = 10_000
-/** Who spoke last is asked any question that follows, and the others don't hear it. */
+/** Whoever spoke last, or was named then, is asked any question that follows, and the others don't hear it. */
 const ONLY_YOU =
   'Only you were asked. When a colleague should answer instead, mention them in the channel with "@" and their name.'
 
