@@ -12,6 +12,7 @@ const mentions: [text: string, ...mentioned: string[]][] = [
   ['@boblee @bob_lee @Bob', 'bob-lee'],
   ['Can you check this, @Anna.', 'anna'],
   ['That is for @Bob Lee, not for me', 'bob-lee'],
+  ['@Bob leers at you', ...[]],
   ['@anna- @anna @ANNA', 'anna'],
   ['@花子、お願い', '花子'],
   ['@Annaさん、お願い', 'anna'],

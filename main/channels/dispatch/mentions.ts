@@ -44,7 +44,10 @@ export function joinMentionedNames(
     .map(({ agentId }) => ({ agentId, name: getAgentName(agentId)?.toLowerCase() ?? '' }))
     .filter(({ name }) => name.includes(' '))
     .sort((one, other) => other.name.length - one.name.length)
-    .reduce((joined, { agentId, name }) => joined.replaceAll(`@${name}`, () => `@${agentId} `), text.toLowerCase())
+    .reduce((joined, { agentId, name }) => {
+      const mention = new RegExp(`@${RegExp.escape(name)}(?![\\p{Script=Latin}\\p{N}])`, 'gu')
+      return joined.replace(mention, () => `@${agentId} `)
+    }, text.toLowerCase())
 }
 
 /** In the order of the members, each once. */
