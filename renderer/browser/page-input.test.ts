@@ -42,6 +42,8 @@ test('what is typed as an address is opened, and words are searched for', () => 
     [' ', null],
     ['roses', 'https://www.google.com/search?q=roses'],
     ['2027', 'https://www.google.com/search?q=2027'],
+    ['3.14', 'https://www.google.com/search?q=3.14'],
+    ['10.0.0.1:80', 'https://10.0.0.1:80'],
     ['What is 2.5 & 3?', 'https://www.google.com/search?q=What%20is%202.5%20%26%203%3F'],
   ]
   for (const [typed, opened] of cases) assert.equal(toAddress(typed), opened)

@@ -60,5 +60,6 @@ export function toAddress(text: string): string | null {
   if (!typed || /^https?:\/\//.test(typed)) return typed || null
   const address = `https://${typed}`
   const isHost = URL.canParse(address) && /^(?:localhost\b|[^/?#]*[.:])/i.test(typed)
-  return isHost ? address : `https://www.google.com/search?q=${encodeURIComponent(typed)}`
+  const isNumber = /^\d+(?:[.:]\d+){1,2}$/.test(typed) // also a time; 3.14 would be opened as 3.0.0.14
+  return isHost && !isNumber ? address : `https://www.google.com/search?q=${encodeURIComponent(typed)}`
 }
