@@ -73,9 +73,7 @@ export class ReviewRouting {
     const attempts = isNumber(attempt) && Number.isFinite(attempt) ? attempt : 0
     if (attempts >= 1 || !result) {
       tellActivity(agentId, 'error', `Review still pending after reviewer run: ${record.title}`)
-      const title = record.title.replace(/^#+\s*/, '') // most reports begin with a heading
-      const request = `I have not decided on "${title}". Please do it in Deliveries, under Submissions.`
-      agentManager().tellUser(agentId, request)
+      agentManager().tellUser(agentId, askToDecide('I have not decided', record))
       return
     }
     const { externalContext } = job
@@ -107,11 +105,15 @@ export class ReviewRouting {
       .filter(
         ({ reviewState, currentReviewerAgentId }) => reviewState === 'pending' && currentReviewerAgentId === reviewerId,
       )
-    for (const { agentId, title } of waiting) {
-      const request = `${name} was deleted before it decided on "${title}". Please do it in Deliveries, under Submissions.`
-      agentManager().tellUser(agentId, request)
+    for (const record of waiting) {
+      agentManager().tellUser(record.agentId, askToDecide(`${name} was deleted before it decided`, record))
     }
   }
+}
+
+function askToDecide(reason: string, { title }: DeliveryRecord): string {
+  const name = title.replace(/^#+\s*/, '') // most reports begin with a heading
+  return `${reason} on "${name}". Please do it in Deliveries, under Submissions.`
 }
 
 function buildReviewDecisionCorrection({ id, title, body, content }: DeliveryRecord, previousOutput: string): string {

@@ -115,7 +115,7 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   office.manager.deleteAgent(boss.id)
   await settle()
   const [news] = await office.manager.data.getTranscript(worker.id, { displayMode: 'chat' })
-  assert.match(news!.content!, /^Boss was deleted before it decided on ".+"\. Please do it in Deliveries/)
+  assert.match(news!.content!, /^Boss was deleted before it decided on "Week 12"\. Please do it in Deliveries/)
   const decision = { deliveryId: waiting.id, decision: 'approve' as const }
   const refused = reviewChain.decideReview({ ...decision, actorAgentId: worker.id }, reviewRouting.hooksFor(worker.id))
   assert.match(JSON.stringify(refused), /currently routed to/)
