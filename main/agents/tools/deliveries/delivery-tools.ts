@@ -56,7 +56,7 @@ export function createDeliveryTools({
       }
       if (CHANNEL_SOURCES.includes(source)) {
         return toolErrorResult(
-          'publish_delivery is not available during channel-context runs. Your channel post (post_to_channel / reply_in_channel_thread) IS the deliverable. If the work is truly complete, call clear_active_task with an optional completion_message instead.',
+          'publish_delivery is not available during channel-context runs. Your channel post (post_to_channel / reply_in_channel_thread) IS the deliverable. If the work is truly complete, call clear_active_task with an optional completionMessage instead.',
         )
       }
       const headline = title.trim()

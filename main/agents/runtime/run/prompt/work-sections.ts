@@ -27,7 +27,7 @@ export function buildActiveTasksSection(
 ## Your active tasks (${tasks.length})
 ${lines.join('\n')}
 
-When the work for one of these tasks is complete, call \`clear_active_task\` with the matching id (and optionally a completion_message that posts to the channel).`
+When the work for one of these tasks is complete, call \`clear_active_task\` with the matching id (and optionally a completionMessage that posts to the channel).`
 }
 
 function formatAge(ageMs: number): string {
