@@ -31,7 +31,7 @@ const DEFAULT_VOICE = 'alloy'
 const MIME_TYPES: Record<string, string> = {
   mp3: 'audio/mpeg',
   wav: 'audio/wav',
-  opus: 'audio/opus',
+  opus: 'audio/ogg', // under its own name, the chat would not play it
   aac: 'audio/aac',
   flac: 'audio/flac',
 }

@@ -8,6 +8,7 @@ import { listUserFolders, type UserFolder } from '../files/user-folders.ts'
 const MAX_FILES = 4
 const MAX_BYTES = 20 * 1024 * 1024
 
+/** With their types as the chat's players know them: they refuse "audio/opus" and "video/quicktime", and play such files. */
 const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]> = {
   '.png': ['image', 'image/png'],
   '.jpg': ['image', 'image/jpeg'],
@@ -21,11 +22,11 @@ const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]>
   '.m4a': ['audio', 'audio/mp4'],
   '.ogg': ['audio', 'audio/ogg'],
   '.flac': ['audio', 'audio/flac'],
-  '.opus': ['audio', 'audio/opus'],
+  '.opus': ['audio', 'audio/ogg'],
   '.mp4': ['video', 'video/mp4'],
   '.m4v': ['video', 'video/mp4'],
   '.webm': ['video', 'video/webm'],
-  '.mov': ['video', 'video/quicktime'],
+  '.mov': ['video', 'video/mp4'],
 }
 
 const USER_FOLDERS: UserFolder[] = ['Desktop', 'Downloads', 'Documents', 'Pictures', 'Movies', 'Music', 'Public']

@@ -22,7 +22,7 @@ const GOOGLE = 'generativelanguage.googleapis.com/v1beta'
 const WISHES: [asked: string, step: (file: string) => ChatStep][] = [
   ['Draw a fox', () => ({ name: 'image_generate', args: { prompt: 'A fox' } })],
   ['Make it winter', (file) => ({ name: 'image_edit', args: { image_path: file, prompt: 'Winter' } })],
-  ['Say good morning', () => ({ name: 'tts_speak', args: { text: 'Good morning', voice: 'onyx', format: 'wav' } })],
+  ['Say good morning', () => ({ name: 'tts_speak', args: { text: 'Good morning', voice: 'onyx', format: 'opus' } })],
   ['What does it say?', (file) => ({ name: 'audio_transcribe', args: { audio_path: file } })],
   ['Film it', () => ({ name: 'video_generate', args: { prompt: 'A fox runs' } })],
 ]
@@ -136,11 +136,10 @@ test('a coding CLI is offered what one key can do, and makes a picture with it',
 async function play(page: Page, element: 'audio' | 'video') {
   const player = page.locator(element)
   await player.waitFor({ state: 'attached' })
-  await player.evaluate(`(player) => new Promise((resolve, reject) => {
-    player.addEventListener('timeupdate', () => player.currentTime > 0 && resolve())
+  await player.evaluate((player: { muted: boolean; play(): Promise<void> }) => {
     player.muted = true
-    player.play().catch(reject)
-  })`)
+    return player.play()
+  })
 }
 
 /** A short film that the page's browser can show. */
