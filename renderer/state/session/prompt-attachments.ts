@@ -44,6 +44,7 @@ export async function packAttachments(
 }
 
 const IS_CUT = /\n\[truncated[^\]\n]*\]$/
+const RECORDING = /\.(?:mp3|m4a|wav|ogg|opus|flac)$/i
 
 type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; ignored?: string }
 
@@ -52,6 +53,9 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
   const place = placeOf(inOneLine(file))
   const hint = place && `${place}\n@${path}\n${adviceOn(file)}`
   if (isFolder(file) && hint) return { hint }
+  if (reader === 'model' && place && RECORDING.test(name)) {
+    return { hint: `${place}\nUse your audio_transcribe tool on this path to learn what is said.` }
+  }
   const answer = await answerOf(tarvio.extractFileText(file.path))
   const text = answer ?? ''
   if (reader === 'cli') {
