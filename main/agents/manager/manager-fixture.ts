@@ -157,7 +157,8 @@ const NO_VERIFICATION = {
 /** Reports its status as the real one does. */
 class ScriptedRuntime {
   readonly tasks = {
-    reportLastAnswer: () => [],
+    reportLastAnswer() {},
+    listToldOwners: () => [],
     giveBackTasks() {},
     hasTaskToReport: () => false,
     describeWork: (wake: string) => wake,

@@ -349,8 +349,8 @@ export class RunPipeline {
   }
 
   /**
-   * To those who have handed them to the agent, where it has not done so itself; answers their ids. The run still counts as the one
-   * in progress, so that the wakes which have led to it are known.
+   * To those who have handed them to the agent, where it has not done so itself; answers the ids of all who were told. The run still
+   * counts as the one in progress, so that the wakes which have led to it are known.
    */
   #reportTasks(
     { config, runtime, queue, isAtRest }: LoadedAgent,
@@ -361,7 +361,8 @@ export class RunPipeline {
     if (!isInboxRun(job)) return []
     try {
       const hasRunToCome = !isAtRest && queue.listOpen().some((other) => other.id !== job.id && isInboxRun(other))
-      return runtime?.tasks.reportLastAnswer(status, lastAnswer, hasRunToCome) ?? []
+      runtime?.tasks.reportLastAnswer(status, lastAnswer, hasRunToCome)
+      return runtime?.tasks.listToldOwners(job.startedAt) ?? []
     } catch (error) {
       this.#dependencies.log(`[run-queue] nobody was told how the tasks of ${config.id} ended: ${errorMessage(error)}`)
       return []

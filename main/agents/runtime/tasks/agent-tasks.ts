@@ -3,6 +3,7 @@ import type {
   DelegatedTask,
   DelegatedTaskStatus,
   EscalationType,
+  TaskEvent,
   TaskSource,
 } from '../../../../window-bridge/agent-tasks.ts'
 import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
@@ -124,9 +125,9 @@ export class AgentTasks {
   /**
    * Many models write their result, a question or a refusal as their last answer and report nothing: whoever waits for it would
    * wait for ever. An agent that waits for others itself has not come to the end of its task yet, nor has one whose next run will
-   * read more of it. Answers the ids of those who are told.
+   * read more of it.
    */
-  reportLastAnswer(status: 'completed' | 'failed', answer: string, hasRunToCome: boolean): string[] {
+  reportLastAnswer(status: 'completed' | 'failed', answer: string, hasRunToCome: boolean): void {
     const unread = hasRunToCome ? this.#listUnreadTaskIds() : new Set()
     const { id } = this.#agent
     const handedOn = this.getTaskLedgerEntries().filter(
@@ -139,7 +140,14 @@ export class AgentTasks {
       (task) => !unread.has(task.id) && !handedOn.some(({ createdAt }) => createdAt >= task.createdAt),
     )
     this.#endTasks(ended, { status, summary: UNREPORTED, result: answer || 'It said nothing.' })
-    return ended.map(({ ownerAgentId }) => ownerAgentId)
+  }
+
+  /** Whom the agent has told since then how a task of theirs has ended. */
+  listToldOwners(since = 0): string[] {
+    const isEnd = ({ actorId, timestamp, status }: TaskEvent) =>
+      actorId === this.#agent.id && timestamp >= since && ['completed', 'failed'].includes(status)
+    const told = this.getTaskLedgerEntries().filter((task) => this.#isFromOthers(task) && task.history.some(isEnd))
+    return told.map(({ ownerAgentId }) => ownerAgentId)
   }
 
   /** Of an agent that is stopped or deleted: it does nothing more for those who wait. */

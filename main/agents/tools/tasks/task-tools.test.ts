@@ -102,6 +102,29 @@ test('who hands out a task gets the last answer of a worker that reports nothing
   assert.match(instructionsOf('Task delegated from Lead'), /neither submit nor publish your part/)
 })
 
+test('who hears of a result in a report is not woken again at the end of the run', async (t) => {
+  const { agentManager, call, lead, ann, outputVerification, script, until } = await openTeam(t)
+  const config = { upstreamAgentIds: [ann.id] }
+  agentManager.getAgentConfig(lead.id)!.triggers = [{ id: 'end', type: 'agent_completion', enabled: true, config }]
+  agentManager.getAgentConfig(ann.id)!.verificationPrompt = 'Is it a number?'
+  const { tasks } = agentManager.agents.require(ann.id).runtime!
+  script('Task delegated', ['12'])
+  t.mock.method(outputVerification, 'verifyRunOutput', async (_agent: unknown, output: string) => {
+    const report = {
+      taskId: tasks.getTaskLedgerEntries()[0]!.id,
+      status: 'completed',
+      summary: '',
+      result: '12',
+    } as const
+    tasks.sendTaskStatusToAgent(lead, report)
+    return output
+  })
+  await call(lead, 'execute_agent', { agentName: 'Ann', task: 'Count the roses' })
+  await until(() => agentManager.getRunLedger(ann.id)[0])
+  const { queue } = agentManager.agents.require(lead.id)
+  assert.ok(!queue.listOpen().some(({ source }) => source === 'agent_completion'))
+})
+
 test('who hands work to a colleague that rests is told so', async (t) => {
   const office = await openTeam(t)
   const { lead, ann, bob } = office
