@@ -107,9 +107,13 @@ test('fields take what a user could type there, and nothing else', async () => {
     ['box', 'x', true, /takes no text/],
   ]
   await open('/fields')
+  const added: string[] = []
   for (const [id, text, clear, outcome] of cases) {
-    assert.match(await outcomeOf(bridge.type(owner, { selector: `#${id}`, text, clear })), outcome, id)
+    const typed = bridge.type(owner, { selector: `#${id}`, text, clear })
+    assert.match(await outcomeOf(typed), outcome, id)
+    if (/behind/.test(JSON.stringify(await typed.catch(() => '')))) added.push(id)
   }
+  assert.deepEqual(added, ['line', 'rich', 'short', 'number'], 'the model learns that more stands there')
   assert.partialDeepStrictEqual(await bridge.type(owner, { selector: '#secret', text: 'x' }), { isSecret: true })
   let { title } = (await bridge.click(owner, { text: 'Tell' })) as { title: string }
   while (!title.includes('|')) ({ title } = (await bridge.waitFor(owner, { text: 'Tell' })) as { title: string })

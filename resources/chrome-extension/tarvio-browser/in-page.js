@@ -165,6 +165,8 @@
     else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true })) // a drawing
   }
 
+  const contentOf = (field) => field.value ?? field.innerText
+
   const putCaret = (field, clear) => {
     const page = field.ownerDocument
     field.focus()
@@ -285,6 +287,7 @@
       if (!field.matches(FIELDS) && !field.isContentEditable) throw new Error('The element takes no text')
       if (!isUsable(field)) throw new Error('The field cannot be changed')
       field.scrollIntoView({ block: 'center', behavior: 'instant' })
+      const before = contentOf(field).trim()
       if (Object.hasOwn(WHOLE_VALUES, field.type ?? '')) setWholeValue(field, text, clear)
       else {
         putCaret(field, clear)
@@ -292,8 +295,13 @@
         else if (clear) field.ownerDocument.execCommand('delete')
       }
       field.dispatchEvent(new Event('change', { bubbles: true }))
+      // Whoever has typed does not see what else is there, and would search for "rosestulips".
+      const isAdded = text && before && !clear && contentOf(field) !== text
       if (submit) pressEnter(field)
-      return { isSecret: field.type === 'password' || /password/.test(field.autocomplete) }
+      return {
+        isSecret: field.type === 'password' || /password/.test(field.autocomplete),
+        ...(isAdded && { note: 'The field held text already, and yours stands behind it. To replace it, set clear.' }),
+      }
     },
 
     selectOption(selector, text, value, optionText) {
