@@ -19,7 +19,10 @@ export const MEDIA_TOOL_DEFINITIONS = {
       image_path: { type: 'string', description: 'Absolute path to the source image (PNG/JPG/WEBP).' },
       prompt: { type: 'string', description: 'Description of the desired edit.' },
       mask_path: { type: 'string', description: 'Optional PNG mask (transparent regions = repaint).' },
-      size: { type: 'string' },
+      size: {
+        type: 'string',
+        description: 'The nearest to the shape of the source: 1024x1024 (default), 1024x1536 or 1536x1024.',
+      },
       n: { type: 'number' },
       model: { type: 'string' },
     },

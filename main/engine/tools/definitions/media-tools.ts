@@ -55,7 +55,11 @@ export const MEDIA_TOOLS = {
         type: 'string',
         description: 'Absolute path of a PNG whose transparent pixels mark the area to change.',
       },
-      size: { type: 'string', description: 'By default 1024x1024.', enum: ['1024x1024', '1024x1536', '1536x1024'] },
+      size: {
+        type: 'string',
+        description: 'The nearest to the shape of the source. By default 1024x1024.',
+        enum: ['1024x1024', '1024x1536', '1536x1024'],
+      },
       n: { type: 'number', description: 'How many: 1 to 4, by default 1.' },
       model: { type: 'string', description: 'Model to use instead of the default.' },
     },
