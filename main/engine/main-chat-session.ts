@@ -54,6 +54,8 @@ export type MainChatSession = {
   /** From the moment a prompt is accepted until its turn has ended; the three fields below exist just as long. */
   isRunning: boolean
   abortController: AbortController | null
+  /** Aborted when the tab is closed: what a tool brings later reaches nobody. */
+  closed: AbortController
   activeRequestId: string | null
   /** What the tab was told since the last complete message of the model. */
   answerSoFar: string

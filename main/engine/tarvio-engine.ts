@@ -364,6 +364,7 @@ export class TarvioEngine {
       status: 'idle',
       isRunning: false,
       abortController: null,
+      closed: new AbortController(),
       activeRequestId: null,
       answerSoFar: '',
       projectPath: null,
@@ -381,6 +382,7 @@ export class TarvioEngine {
   /** Ends whatever runs in it at once; a tool that takes its time is no longer heard afterwards. */
   #dismiss(session: MainChatSession) {
     session.abortController?.abort()
+    session.closed.abort()
     if (session.isRunning) this.#emitCancelled(session)
     this.#save(session)
     this.#sessions.delete(session.tabId)

@@ -150,10 +150,11 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
       )
     },
 
-    async video_generate(args) {
+    async video_generate(args, { session }) {
       const prompt = trimmedText(args, 'prompt')
       if (!prompt) return { error: 'Missing prompt.' }
-      const film = media.films.generateVideo({ prompt, ...filmShapeIn(args), model: named(args) })
+      const order = { prompt, ...filmShapeIn(args), model: named(args), signal: session.closed.signal }
+      const film = media.films.generateVideo(order)
       return answer('video_generate', 'video-gen', film, ({ attachments, model, durationSec }) => ({
         output: {
           ...{ generated: attachments.length, duration_sec: durationSec, prompt, model, files: pathsOf(attachments) },

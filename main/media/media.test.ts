@@ -54,8 +54,12 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
   const media = start()
   const recorded: object[] = []
   const record = (entry: object) => recorded.push(entry)
-  const createTools = (services = media) =>
-    createMediaTools({ media: services, creditTracker: { beginCall: () => record }, log: () => {} })
+  const createTools = (services = media) => {
+    const made = createMediaTools({ media: services, creditTracker: { beginCall: () => record }, log: () => {} })
+    const film = (args: object, closed = new AbortController()) =>
+      made.video_generate({ ...args }, { session: { closed } } as never)
+    return { ...made, video_generate: film }
+  }
   const tools = createTools()
   const restart = () => createTools(start())
   const write = (path: string, text = 'file') => {
@@ -212,7 +216,7 @@ test('a refusal tells its reason, no key stands in it, and no model’s name lea
 })
 
 test('a film that is paid for arrives with its user, though the computer sleeps and has no network for a while', async (t) => {
-  const { outside, media, tools, signInAs, sleep, restart, homeFolder } = await openStudio(t, [google])
+  const { outside, tools, signInAs, sleep, restart, homeFolder } = await openStudio(t, [google])
   const breakOff: Answer = (_call, response) => void response.destroy()
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { uri: 'https://files.example/film?alt=media' }
@@ -242,13 +246,13 @@ test('a film that is paid for arrives with its user, though the computer sleeps 
   outside.on(`GET ${GOOGLE}/operations/1`, done)
   outside.on('GET files.example/film', (_call, response) => void response.end('film'))
   const countOrders = () => outside.calls.filter(({ route }) => route.endsWith(':predictLongRunning')).length
-  const run = new AbortController()
-  outside.on(`GET ${GOOGLE}/operations/1`, json({ done: false }), (...call) => {
-    run.abort() // an agent may work for five minutes
+  const chat = new AbortController()
+  const closeTab: Answer = (...call) => {
+    chat.abort()
     return json({ done: false })(...call)
-  })
-  await media.films.generateVideo({ prompt: 'z', signal: run.signal })
-  outside.on(`GET ${GOOGLE}/operations/1`, done)
+  }
+  outside.on(`GET ${GOOGLE}/operations/1`, closeTab, done)
+  await tools.video_generate({ prompt: 'z' }, chat)
   assert.partialDeepStrictEqual(await tools.video_generate({ prompt: 'z' }), { generated: 1 })
   assert.equal(countOrders(), 3)
 
