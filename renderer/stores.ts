@@ -1,5 +1,4 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
-
 import { createAgentsPage } from './agents/agents-page.ts'
 import { askMainChat } from './agents/ask-main-chat.ts'
 import { createConfirmations } from './browser/confirmations.ts'

@@ -1,5 +1,4 @@
 /** The services that Tarvio connects by itself, in the order in which every list shows them. */
-
 import type { ConnectorState } from './connectors.ts'
 
 export type ConnectorProvider = 'google' | 'slack' | 'notion' | 'github' | 'linear' | 'figma'

@@ -1,5 +1,4 @@
 /** The organisation chart: organisations hold divisions, these hold departments, and there agents work under managers. */
-
 import { isText, listOf, recordOf } from './shapes.ts'
 
 export const DEFAULT_ORG_ID = 'default-org'

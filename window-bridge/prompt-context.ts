@@ -1,5 +1,4 @@
 /** What the pages gather for a prompt: files, windows of other programs, and tabs of the user's own browser. */
-
 import type { BridgeErrorRecord } from './browser.ts'
 
 /** A file that the user attached to a chat tab. */

@@ -1,5 +1,4 @@
 /** The text of attached documents, as far as a prompt has room for it. */
-
 import { extname } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'

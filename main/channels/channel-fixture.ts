@@ -1,5 +1,4 @@
 /** The stores of one account in a folder of its own, for tests. */
-
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,5 +1,4 @@
 /** A channel with the user and stand-in agents, on the real stores, under the clock of the test. */
-
 import type { ChannelMessage } from '../../window-bridge/channels.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { reportRules } from '../agents/report-rules.ts'

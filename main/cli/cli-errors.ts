@@ -1,5 +1,4 @@
 /** Says in a sentence what a coding CLI told in log lines, and what the user can do about it. */
-
 import { stripVTControlCharacters } from 'node:util'
 import { cutText } from '../cut-text.ts'
 import { SPENT_PLAN } from '../providers/failure-texts.ts'

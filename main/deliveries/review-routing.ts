@@ -1,5 +1,4 @@
 /** Sends finished work of agents into the review chain, and sees to it that whoever is asked decides. */
-
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { OrgRole } from '../../window-bridge/org-positions.ts'
 import { isNumber, isText } from '../../window-bridge/shapes.ts'

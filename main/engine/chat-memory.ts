@@ -2,7 +2,6 @@
  * What the main chat remembers of the user and of earlier conversations, for the mounted account. The files are opened at
  * their first use; after a switch of accounts that is the first use of the other account's.
  */
-
 import { oneLine } from '../../window-bridge/one-line.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'

@@ -1,5 +1,4 @@
 /** Ids for what the user adds to a list that is stored in a JSON file. */
-
 import { isRecord } from '../../window-bridge/shapes.ts'
 
 const MAX_SLUG_LENGTH = 40

@@ -1,5 +1,4 @@
 /** How agents in programs of their own hand in their work, and judge what others hand in. */
-
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'

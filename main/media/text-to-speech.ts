@@ -1,5 +1,4 @@
 /** Reads an answer of the chat aloud, with Google Cloud's voices and a key of the environment. */
-
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { cutText } from '../cut-text.ts'
 import { outsideAddress } from '../outside-address.ts'

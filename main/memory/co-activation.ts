@@ -1,5 +1,4 @@
 /** Links grow stronger when memories are recalled together, and weaker with time. */
-
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryScope } from '../../window-bridge/memory.ts'
 import { inTransaction } from '../in-transaction.ts'

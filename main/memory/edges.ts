@@ -2,7 +2,6 @@
  * The links between the memories of one file. Both ends are keys; a link whose title names no memory yet dangles, with
  * `target_id` null, until one is written.
  */
-
 import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../in-transaction.ts'
 import { slugify } from './slug.ts'

@@ -1,5 +1,4 @@
 /** All memories of an organisation with the links between them, across its files. */
-
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryGraph, MemoryGraphTable, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { cutText } from '../cut-text.ts'

@@ -2,7 +2,6 @@
  * The one way to the memories of an organisation or of the main chat: writes, reads, lists, tags, archives and searches
  * them, and keeps the links between them in step with every write.
  */
-
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'

@@ -2,7 +2,6 @@
  * Many open models write a tool call into their answer instead of the field that is meant for it, each family in a form of
  * its own. These parsers find such calls, so that they can be run, and cut out of what the user reads.
  */
-
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseWrittenJson } from './json-reply.ts'
 import { findBlocks } from './tool-call-blocks.ts'

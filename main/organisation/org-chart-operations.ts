@@ -2,7 +2,6 @@
  * Changes the organisation chart: organisations, divisions and departments are made, renamed, moved and deleted. What can't be
  * done is refused before anything is written; when a file can't be written, those before it get their old content back.
  */
-
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { STANDARD_AGENT_ORG_TEMPLATE } from '../../window-bridge/org-template.ts'
 import type { DivisionLead, DivisionRecord, OrgRecord } from '../../window-bridge/organisation.ts'

@@ -1,5 +1,4 @@
 /** What an agent is told of its place and of those around it. */
-
 import { oneLine } from '../../window-bridge/one-line.ts'
 import type { OrgPosition, OrgRole } from '../../window-bridge/org-positions.ts'
 import type { RegistryDepartment } from '../../window-bridge/organisation.ts'

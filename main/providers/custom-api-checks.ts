@@ -3,7 +3,6 @@
  * or write it where it is added anyway: an address that answers "not found" is tried the other way too, and the result
  * names the one that worked.
  */
-
 import { normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../../window-bridge/providers.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'

@@ -1,5 +1,4 @@
 /** The pages' requests about providers, their keys and their models. */
-
 import type { Done, ProviderSummary } from '../../window-bridge/providers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'

@@ -1,5 +1,4 @@
 /** Agents that come from a catalogue, a file or a repository. */
-
 import type { Frame } from '../app/frame.ts'
 import { AgentSpecs } from '../extensions/agent-specs/agent-specs.ts'
 import { GitHubImports } from '../extensions/import/github-imports.ts'

@@ -1,5 +1,4 @@
 /** The services behind the steps of the onboarding wizard that set up the device. */
-
 import type { Frame } from '../app/frame.ts'
 import { BrowserExtensionSetup } from '../app/onboarding/browser-extension-setup.ts'
 import { DevicePermissions } from '../app/onboarding/device-permissions.ts'

@@ -1,5 +1,4 @@
 /** Orbs: small apps that the assistant writes. */
-
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { Frame } from '../app/frame.ts'
 import { OrbGeneration } from '../extensions/orbs/orb-generation.ts'

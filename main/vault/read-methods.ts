@@ -1,5 +1,4 @@
 /** What other programs may read: the memories of every scope. */
-
 import type { MemoryEntry, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { cutText } from '../cut-text.ts'

@@ -1,5 +1,4 @@
 /** Who somebody is, read from what the hosted sign-in service knows of them. */
-
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { SignInNotice } from '../../window-bridge/sign-in.ts'
 

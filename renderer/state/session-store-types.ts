@@ -2,7 +2,6 @@
  * All that the session store holds and does: the chat tabs of the overlay, what is chosen in it and which of its panels is
  * open. Views take single fields with a selector; `session-selectors.ts` has those that they share.
  */
-
 import type { AssistantMode, EnrichedError, NormalizedEvent, TabStatus } from '../../window-bridge/chat.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { LikeState } from '../../window-bridge/likes.ts'

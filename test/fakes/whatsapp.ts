@@ -1,5 +1,4 @@
 /** WhatsApp's server, and the phone of the user, who scans the code and writes to themselves. */
-
 import { setTimeout as wait } from 'node:timers/promises'
 import {
   addTransactionCapability,

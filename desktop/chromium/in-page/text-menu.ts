@@ -2,7 +2,6 @@
  * A press of the right mouse button offers what a user can do with text, where there is text, and else nothing. The browser's
  * own menu would offer to go back, to save the page and to inspect it.
  */
-
 import type { EditCommand } from './page-setup.ts'
 
 type Item = { command: EditCommand; label: string; possible: boolean }

@@ -2,7 +2,6 @@
  * All agents of the signed-in account: who they are, what they do and who asks them to. Everything that concerns more than one
  * agent, or an agent from outside, comes through here; the work is done in the folders beside this file.
  */
-
 import type { AppWindow } from '../../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { rememberDeliveryMessage } from '../../memory/agents/index.ts'

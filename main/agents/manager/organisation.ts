@@ -1,5 +1,4 @@
 /** What the runs and records of the agents need of the organisation: its chart, its departments and what is delivered. */
-
 import type { OrgPosition, SeatRef } from '../../../window-bridge/org-positions.ts'
 import type { SectionMcpServer } from '../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agent-config.ts'

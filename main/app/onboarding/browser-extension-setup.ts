@@ -1,5 +1,4 @@
 /** Helps the user to get the app's extension into the own browser. */
-
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import type { ExtensionAction, ExtensionReply, ExtensionStatus } from '../../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'

@@ -2,7 +2,6 @@
  * Decides which window the user gets: the overlay is only for someone who is signed in and has finished the wizard, and
  * everybody else gets the wizard. When in doubt, the gate stays closed.
  */
-
 import type { TarvioAccount } from '../../../window-bridge/account.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { OnboardingState } from '../../../window-bridge/onboarding.ts'

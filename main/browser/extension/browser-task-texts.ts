@@ -1,5 +1,4 @@
 /** What a model is told that works in the user's own browser. */
-
 import { withoutLineBreaks } from '../../../window-bridge/one-line.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { quoted } from '../../model-text/quoted.ts'

@@ -1,5 +1,4 @@
 /** Chat tabs on a computer whose coding CLIs are scripts. */
-
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'

@@ -1,5 +1,4 @@
 /** Works in the page of the browser that the app drives. */
-
 import { oneLine } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
 import type { BrowserResult } from '../browser/browser-session.ts'

@@ -1,5 +1,4 @@
 /** What a model is told to do differently when a step has failed or changed nothing. */
-
 import { oneLine } from '../../../window-bridge/one-line.ts'
 import { wordForDesktop } from '../loop/desktop-wording.ts'
 import type { CuaObservation } from '../observation/observation.ts'

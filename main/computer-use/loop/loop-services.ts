@@ -1,5 +1,4 @@
 /** What a run works with. */
-
 import type { ExecuteTieredAction } from '../actions/cua-action.ts'
 import type { DesktopApps, DesktopWindows } from '../desktop/desktop.ts'
 import type { AccessibilityReader, AxBridge } from '../desktop/elements.ts'

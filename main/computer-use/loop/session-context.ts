@@ -1,5 +1,4 @@
 /** What a model is told of this computer before its first look at the screen. */
-
 import { sanitizeAppName } from '../desktop/app-names.ts'
 import type { DesktopApps } from '../desktop/desktop.ts'
 

@@ -1,5 +1,4 @@
 /** What the model sees in the course of a subtask: elements, pictures, or only pictures while the elements can't be trusted. */
-
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { WindowInfo } from '../desktop/desktop.ts'
 import type { AccessibilityReading, NumberedElement } from '../desktop/elements.ts'

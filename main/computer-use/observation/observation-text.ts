@@ -1,5 +1,4 @@
 /** Words an observation for the model that works with the desktop. */
-
 import { oneLine } from '../../../window-bridge/one-line.ts'
 import type { AccessibilityReading, NumberedElement } from '../desktop/elements.ts'
 import { numberInteractiveElements } from '../desktop/numbered-elements.ts'

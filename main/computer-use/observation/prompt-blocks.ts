@@ -1,5 +1,4 @@
 /** How a model is told of the windows and of the page that it works with. */
-
 import { oneLine } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
 import { quoted } from '../../model-text/quoted.ts'

@@ -1,5 +1,4 @@
 /** The subscriptions of the account that is mounted. Each start serves one account, and ends what the one before had begun. */
-
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
 import type { Result } from '../../../window-bridge/result.ts'

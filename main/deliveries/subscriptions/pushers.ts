@@ -1,5 +1,4 @@
 /** The ways by which a notification reaches the user: the app itself, and the messaging daemon for phones and team chats. */
-
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'

@@ -2,7 +2,6 @@
  * The chats as the tabs show them, which the pages store while the user chats and read when a chat is opened again. A
  * conversation has the id of its tab. All calls throw what the database throws.
  */
-
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
 import { commonId, furtherId } from '../../../window-bridge/stored-message-ids.ts'

@@ -1,5 +1,4 @@
 /** What the main chat remembered before it kept notes: one file of entries, the newest first. */
-
 import { randomUUID } from 'node:crypto'
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'

@@ -3,7 +3,6 @@
  * its own. New messages are written behind the others, and the file is closed again. A crash in between cuts off what was
  * being written and nothing else, so a text that ends too early is read as far as it goes.
  */
-
 import type { PromptPlace } from '../../../window-bridge/chat.ts'
 import {
   type Check,

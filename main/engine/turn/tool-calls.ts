@@ -1,5 +1,4 @@
 /** Runs the calls of a model, and makes of each outcome what the model reads and what the tab shows. */
-
 import type { ChatImageAttachment, ToolAttachment } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'

@@ -1,5 +1,4 @@
 /** What an imported agent runs on: the first that the user has. */
-
 import type { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'

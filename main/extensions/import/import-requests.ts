@@ -1,5 +1,4 @@
 /** What the pages ask about specs of agents and about agents on GitHub. */
-
 import type { GitHubAccess, ReimportResult } from '../../../window-bridge/github-imports.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'

@@ -1,5 +1,4 @@
 /** Anthropic's marketplaces: a manifest names the skills and plugins, and each of these says more about itself. */
-
 import type { MarketplaceItem } from '../../../window-bridge/marketplace.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText, listOf } from '../../../window-bridge/shapes.ts'

@@ -1,5 +1,4 @@
 /** What an agent's folder tells about its runs, also about those from before there were ledgers. */
-
 import { readdirSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { isNumber, isRecord, isText, isTime } from '../../../window-bridge/shapes.ts'

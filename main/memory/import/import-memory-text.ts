@@ -2,7 +2,6 @@
  * Takes a pasted memory document over, first as notes of the main chat and then as memories that are linked. A long one takes
  * seconds, so the rest of the app gets its turn after each topic.
  */
-
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryScope } from '../../../window-bridge/memory.ts'
 import type { MemoryService } from '../memory-service.ts'

@@ -2,7 +2,6 @@
  * A folder of markdown notes for models to read, each with a short header, listed in `MEMORY.md`. The user may edit the
  * files, so every reading starts from what the folder holds.
  */
-
 import {
   existsSync,
   lstatSync,

@@ -1,5 +1,4 @@
 /** Files of earlier versions hold memories whose links were never stored. */
-
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { setImmediate as nextTurn } from 'node:timers/promises'

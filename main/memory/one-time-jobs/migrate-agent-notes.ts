@@ -2,7 +2,6 @@
  * Agents used to keep their memories as markdown notes only. This takes them into the store; the notes stay. Who has memories
  * there already mirrors the notes itself.
  */
-
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'

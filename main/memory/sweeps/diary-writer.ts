@@ -1,5 +1,4 @@
 /** Tells in a few sentences, once a day at most, which themes have proved useful and which are gone. */
-
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'

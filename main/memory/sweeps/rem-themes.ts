@@ -1,5 +1,4 @@
 /** Writes a theme for each group of conversations that belong together. It is only a proposal until it has proved useful. */
-
 import { createHash } from 'node:crypto'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText, listOf, recordOf } from '../../../window-bridge/shapes.ts'

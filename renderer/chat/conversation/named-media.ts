@@ -2,7 +2,6 @@
  * Models show a picture that a tool has just made by its place on the disk: `![Sales](/home/ada/sales.png)`, or with the
  * marker of an attachment.
  */
-
 import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import type { ToolMedia } from '../../state/session-tab.ts'
 

@@ -1,5 +1,4 @@
 /** The pages' requests about agents. Those that come while the agents are loaded are answered when all are there. */
-
 import type { AgentPatch } from '../../../../window-bridge/agent-data.ts'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'

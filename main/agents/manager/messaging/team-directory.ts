@@ -1,5 +1,4 @@
 /** Whom an agent can reach: its place in the chart says so or, for one without a seat, the section in which it is listed. */
-
 import { oneLine } from '../../../../window-bridge/one-line.ts'
 import type { OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'

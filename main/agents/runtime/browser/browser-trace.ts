@@ -1,5 +1,4 @@
 /** What an agent does in its own browser during a run, step by step, as an automation trace. */
-
 import type { InteractionTraceEntry } from '../../../../window-bridge/automation-traces.ts'
 import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { summarizeCuaMetrics } from '../../../computer-use/traces/run-metrics.ts'

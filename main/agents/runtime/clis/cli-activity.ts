@@ -1,5 +1,4 @@
 /** What the pages show of an agent while a coding CLI works for it, read from the lines that the CLI prints. */
-
 import { type CliLine, firstText, listOf, readCliLine, recordOf } from '../../../cli/output/cli-line.ts'
 import { codexToolName } from '../../../cli/output/codex-translator.ts'
 import { cutText } from '../../../cut-text.ts'

@@ -2,7 +2,6 @@
  * What an agent has learned from its runs: a lesson for each of the last ones, and a text that it writes itself, with a short
  * brief after each run that went well.
  */
-
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlaybookEntry } from '../../../../window-bridge/agent-learning.ts'

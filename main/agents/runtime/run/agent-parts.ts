@@ -1,5 +1,4 @@
 /** What the runs of one agent work with. Put together at its first run. */
-
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import type { SectionMcpServer } from '../../../../window-bridge/organisation.ts'
 import type { AgentEventBus } from '../../../channels/index.ts'

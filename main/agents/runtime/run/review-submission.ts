@@ -1,5 +1,4 @@
 /** An agent's work goes up the organisation, from reviewer to reviewer, before it reaches the user. */
-
 import type { OrgRole } from '../../../../window-bridge/org-positions.ts'
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { cutText } from '../../../cut-text.ts'

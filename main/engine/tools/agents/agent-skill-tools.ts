@@ -1,5 +1,4 @@
 /** Teaches agents procedures. They are the same files that the agent's own tools and the pages write. */
-
 import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
 import { cutText } from '../../../cut-text.ts'

@@ -1,5 +1,4 @@
 /** Lets agents work, stops them, and changes who they are. */
-
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'

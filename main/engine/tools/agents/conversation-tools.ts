@@ -1,5 +1,4 @@
 /** What was said in Tarvio's own channels, and between the user and an agent. */
-
 import type { Channel, ChannelMessage } from '../../../../window-bridge/channels.ts'
 import { isNumber, isText } from '../../../../window-bridge/shapes.ts'
 import type { ChannelStore } from '../../../channels/index.ts'
