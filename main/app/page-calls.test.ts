@@ -55,6 +55,7 @@ test('a page is told in plain words what a disk or the network has failed at', a
     ['curl: (22) The requested URL returned error: 500', 'The download failed (HTTP 500). Try again later.'],
     ['npm error code ENOTFOUND\nnpm error syscall getaddrinfo\nnpm error errno ENOTFOUND', 'No connection'],
     ['Agent names are unique', 'Agent names are unique'],
+    ['a_'.repeat(1_000_000), 'a_'.repeat(1_000_000)], // searched as closely, it would hold up the app for an hour
     ['ERROR: Could not read EXCEL files, sorry', 'ERROR: Could not read EXCEL files, sorry'],
   ]
   const pages = new PageCallRegistry()
