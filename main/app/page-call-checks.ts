@@ -595,6 +595,9 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:telemetry-get-agent-tokens': [isText],
   'tarvio:telemetry-export-agent-tokens-csv': [isText],
 
+  // The cloud
+  'sync:answer-run-due': [isText, isNumber, isBoolean],
+
   // The agents' browsers
   'tarvio:eb-create': [isText, isText],
   'tarvio:eb-destroy': [isText],

@@ -106,8 +106,8 @@ const NO_MODEL_SENTENCE = new RegExp(`.{0,200}(?<!net::)(?:${NO_SENTENCE.source}
 const HANDED_OUT = /"(token|machineToken|sessionJwt|signInToken)":/
 
 const IS_TAKEN = /^HTTP\/1.1 (2|101)/
-/** What a browser is told that asks whether a site may send a request. */
-const LETS_NO_SITE_IN = /^access-control-allow-origin: null\r$/im
+/** What a browser is told that asks whether a site may send a request: none may, or one that has the token. */
+const LETS_NO_SITE_IN = /^access-control-allow-(?:origin: null|headers: .*authorization)\r$/im
 
 type Prepared = {
   bridge: RawBridge
