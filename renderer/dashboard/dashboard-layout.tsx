@@ -60,7 +60,7 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
         {activePage !== 'office' && (
           <div className="dashboard-scroll">
             <OnFailure
-              key={activePage}
+              of={activePage}
               show={(error) => (
                 <EmptyState failed icon={icons.warning} title="This page can't be shown" hint={errorMessage(error)} />
               )}
