@@ -54,7 +54,7 @@ export function answerMemoryRequests(answer: AnswerRequest, dependencies: Depend
   })
   answer('dori:memory-search', (query) => mainChatMemory.searchUserMemory(query))
 
-  answer('tarvio:memory-graph', (options) => packMemoryGraph(organisationMemories.memoryService, options))
+  answer('tarvio:memory-graph', (options) => packMemoryGraph(organisationMemories.memoryService, options ?? {}))
   answer('tarvio:memory-graph-node', (memory) => memoryGraphNode(organisationMemories, memory))
   answer('tarvio:memory-create-frontier', (page) => memoryCreateFrontier(organisationMemories, page))
   answer('tarvio:memory-update', (memory) => {

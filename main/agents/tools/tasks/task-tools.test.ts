@@ -5,6 +5,12 @@ import { type TestContext, test } from 'node:test'
 import { locateInbox } from '../../runtime/tasks/inbox.ts'
 import { openTestOffice } from '../office-fixture.ts'
 
+/** An agent hands work out and judges it while it leads others, and does none itself. */
+const COORDINATOR_TOOLS = `
+  list_agents list_tasks check_agent_status execute_agent parallel_dispatch review_task spawn_agent message_manager
+  message_teammate find_teammate request_help list_memory read_memory save_memory delete_memory list_plans create_plan remember
+  recall forget memory_read memory_write memory_search memory_list`
+
 async function openTeam(t: TestContext) {
   const office = await openTestOffice(t)
   const { id: sectionId } = office.orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
@@ -52,7 +58,7 @@ test('a coordinator hands out two tasks, reads both reports and accepts one', as
     tools!.map((tool) => `- ${tool.function.name}`),
     told!.trim().split('\n'),
   )
-  assert.ok(!told!.includes('file_read') && told!.includes('memory_write'))
+  assert.deepEqual(tools!.map((tool) => tool.function.name).sort(), COORDINATOR_TOOLS.trim().split(/\s+/).sort())
 })
 
 test('an agent that leads others reports on what it was handed itself', async (t) => {
