@@ -56,7 +56,7 @@ export class X11Windows {
   /** Also from front to back. The one that has the keyboard counts as the front one, whatever floats above it. */
   async listOfApplications(): Promise<X11Window[]> {
     const [active, all] = await Promise.all([this.getActive(), this.list()])
-    const rank = ({ id, isOnScreen }: X11Window) => (id === active ? 0 : isOnScreen ? 1 : 2)
+    const rank = ({ id, isOnScreen }: X11Window) => (!isOnScreen ? 2 : id === active ? 0 : 1)
     return all.filter(({ isOfApplication }) => isOfApplication).toSorted((one, other) => rank(one) - rank(other))
   }
 
