@@ -6,7 +6,7 @@ export const CONNECTOR_TOOL_DEFINITIONS = {
     parameters: {
       connector: { type: 'string', description: 'Connector ID (e.g. gmail, calendar, drive)' },
       url: { type: 'string', description: 'API endpoint URL' },
-      method: { type: 'string', enum: ['GET', 'POST', 'PUT', 'DELETE'] },
+      method: { type: 'string', enum: ['GET', 'POST', 'PUT', 'DELETE', 'PATCH'] },
       body: { type: 'string', description: 'JSON request body' },
     },
     required: ['connector', 'url'],
