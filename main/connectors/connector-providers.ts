@@ -51,3 +51,8 @@ export function headersFor(url: string, body?: string): Record<string, string> {
   const type = body && /^[\w.[\]%]+=/.test(body) ? 'application/x-www-form-urlencoded' : 'application/json'
   return { ...(body && { 'content-type': type }), ...(isNotions && { 'notion-version': '2022-06-28' }) }
 }
+
+/** As a model writes it: with blanks in a search, and times such as T09:00+01:00, whose plus sign services would read as a blank. */
+export function parseAddress(url: string): URL | null {
+  return URL.parse(url.replace(/(T\d\d:[\d:.]+)\+(?=\d\d:?\d\d)/g, '$1%2B'))
+}

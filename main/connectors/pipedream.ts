@@ -8,7 +8,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
 import { isUnanswered, MAY_BE_DONE, mayBeDone } from '../unanswered-act.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
-import { headersFor } from './connector-providers.ts'
+import { headersFor, parseAddress } from './connector-providers.ts'
 import { isSlackRefusal } from './slack-refusal.ts'
 import { againWhenLimited } from './when-limited.ts'
 
@@ -147,7 +147,7 @@ export class Pipedream {
       return { ok: false, status: 0, body: 'Nobody is signed in to Tarvio' }
     }
     const { method, body } = request
-    const url = URL.parse(request.url)?.href ?? request.url // models leave blanks in a search
+    const url = parseAddress(request.url)?.href ?? request.url
     const doubt = { ok: false, status: 0, body: `${appSlug} gave no answer. ${MAY_BE_DONE}` }
     try {
       const answer = await worker.pipedreamRequest('/proxy', {

@@ -3,7 +3,7 @@ import { outsideAddress } from '../outside-address.ts'
 import { tellingDoubt } from '../unanswered-act.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
-import { CONNECTOR_PROVIDERS, headersFor } from './connector-providers.ts'
+import { CONNECTOR_PROVIDERS, headersFor, parseAddress } from './connector-providers.ts'
 import { withTrueStatus } from './slack-refusal.ts'
 import { againWhenLimited } from './when-limited.ts'
 
@@ -60,7 +60,7 @@ export function connectorName(connectorId: string): string {
 function requireProviderAddress(connectorId: string, url: string): string {
   const provider = findConnector(connectorId)?.provider
   const hosts = provider ? CONNECTOR_PROVIDERS[provider].apiHosts : []
-  const address = URL.parse(url)
+  const address = parseAddress(url)
   const isAllowed = hosts.some((host) =>
     host.startsWith('*') ? address?.hostname.endsWith(host.slice(1)) : address?.hostname === host,
   )
