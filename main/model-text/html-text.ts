@@ -62,17 +62,23 @@ export function withoutElement(html: string, name: string, replacement = ''): st
   return replaceElement(html, name, () => replacement)
 }
 
-export function replaceElement(html: string, name: string, replace: (body: string) => string): string {
+/** `replace` is also given the whole element, with its attributes. */
+export function replaceElement(html: string, name: string, replace: (body: string, element: string) => string): string {
   const opening = new RegExp(`<${name}(?=[\\s/>])[^>]*>`, 'gi')
   return replaceBlocks(html, opening, new RegExp(`</${name}\\s*>`, 'gi'), replace)
 }
 
 /** What is never closed stays. */
-function replaceBlocks(html: string, opening: RegExp, closing: RegExp, replace: (body: string) => string): string {
+function replaceBlocks(
+  html: string,
+  opening: RegExp,
+  closing: RegExp,
+  replace: (body: string, block: string) => string,
+): string {
   const kept: string[] = []
   let from = 0
   for (const { start, end, body } of findBlocks(upToLastTag(html), opening, () => closing)) {
-    kept.push(html.slice(from, start), replace(body))
+    kept.push(html.slice(from, start), replace(body, html.slice(start, end)))
     from = end
   }
   return kept.join('') + html.slice(from)

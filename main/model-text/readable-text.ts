@@ -2,14 +2,19 @@ import { decodeNumbered, replaceElement, upToLastTag, withoutElement, withoutUns
 
 const UNREAD_ELEMENTS = ['nav', 'footer']
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" }
+const HREF = /^<a\s(?:[^>]*\s)?href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i
 const MIN_TEXT_LENGTH = 200
 /** Stands for a blank where others are trimmed. */
 const INDENT = '\ue000'
 
-/** What a reader of the page would see, each piece of text on a line of its own. */
-export function readableText(html: string): string {
+/**
+ * What a reader of the page would see, each piece of text on a line of its own. Its links tell where they lead if the address of the
+ * page is given.
+ */
+export function readableText(html: string, address?: string): string {
   const read = UNREAD_ELEMENTS.reduce((rest, name) => withoutElement(rest, name), withoutUnseen(html))
-  const visible = replaceElement(withoutPageHeader(read), 'pre', plainCode)
+  const plain = replaceElement(withoutPageHeader(read), 'pre', plainCode)
+  const visible = address ? withAddresses(plain, address) : plain
   const tagged = upToLastTag(visible)
   const text = tagged.replace(/<[^>]+>/g, '\n') + visible.slice(tagged.length)
   return decodeEntities(text)
@@ -29,6 +34,20 @@ export function needsBrowser(html: string, text: string): boolean {
 function plainCode(html: string): string {
   const lines = html.replace(/<(?:br|\/div|\/li|\/p|\/tr)\b[^<>]*>/gi, '\n').replace(/<[^<>]+>/g, '')
   return `\n${lines.replace(/^[ \t]+/gm, ({ length }) => INDENT.repeat(length))}\n`
+}
+
+/** Each once, behind the first words that lead there: on many pages a title, its picture and its summary are links. */
+function withAddresses(html: string, page: string): string {
+  const told = new Set<string>()
+  return replaceElement(html, 'a', (body, element) => {
+    const [, quoted, single, bare] = HREF.exec(element) ?? []
+    const href = decodeEntities(quoted ?? single ?? bare ?? '')
+    const address = href.startsWith('#') ? '' : (URL.parse(href, page)?.href ?? '')
+    const isPicture = !body.replace(/<[^>]*>/g, '').trim()
+    if (isPicture || told.has(address) || !address.startsWith('http')) return element
+    told.add(address)
+    return `<a>${body} (${address})</a>`
+  })
 }
 
 /** That of an article tells its title, its author and its date. */

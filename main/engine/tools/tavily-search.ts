@@ -10,7 +10,7 @@ const MAX_CONTENT_LENGTH = 400
 
 /** Few users have one, and the question can be answered all the same. */
 const WITHOUT_KEY =
-  'Do not ask the user for it: read a page, such as the results of a search engine, with scrape_page, or search with control_browser.'
+  'Do not ask the user for it: read the results of a search engine with scrape_page and its links, or search with control_browser.'
 
 type Options = { fetch: typeof fetch; apiKey: string | undefined; signal: AbortSignal }
 

@@ -30,7 +30,7 @@ export function createWebTools({ fetch, environment }: Dependencies) {
     async scrape_page(args, { signal }) {
       const url = textOf(args['url'])
       try {
-        return await fetchPage(url, fetch, withTimeout(signal))
+        return await fetchPage(url, fetch, withTimeout(signal), args['links'] === true)
       } catch (error) {
         return { error: describeFetchFailure(error) }
       }
@@ -43,7 +43,12 @@ function withTimeout(signal: AbortSignal): AbortSignal {
   return AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
 }
 
-async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal): Promise<ToolOutput> {
+async function fetchPage(
+  url: string,
+  fetchIt: typeof fetch,
+  signal: AbortSignal,
+  withLinks: boolean,
+): Promise<ToolOutput> {
   const response = await fetchIt(url, { headers: { 'User-Agent': USER_AGENT }, signal })
   if (!response.ok) {
     await response.body?.cancel()
@@ -58,7 +63,7 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
   const page = await readStart(response)
   const written = pageDecoder(page, type).decode(page)
   const hasTags = !type || /html|xml/i.test(type) // in source code and data, "<" begins none
-  const text = hasTags ? readableText(written) : written
+  const text = hasTags ? readableText(written, withLinks ? response.url : undefined) : written
   const rest =
     hasTags && needsBrowser(written, text)
       ? { note: IN_BROWSER }

@@ -90,6 +90,7 @@ export const DEVICE_TOOLS = {
       'Fetches a web page and returns its readable text, not raw HTML. For articles, documentation and other web pages.',
     parameters: {
       url: { type: 'string', description: 'The URL of the page.' },
+      links: { type: 'boolean', description: 'Also returns where the links lead, such as those to search results.' },
     },
     required: ['url'],
   },
