@@ -42,9 +42,9 @@ function takePicture(data: BrowserToolResult['data']): { rest?: unknown; picture
   return { rest, ...(taken && { picture: taken }) }
 }
 
-/** By it the app finds an element again. */
+/** By it the app finds an element again. What is empty or false is half of a list, and says nothing. */
 function withoutFingerprint({ fingerprint: _, ...element }: Entry): Entry {
-  return element
+  return Object.fromEntries(Object.entries(element).filter(([, value]) => value !== '' && value !== false))
 }
 
 /** Of a step in a batch. What was done before is told once, above them all. */
