@@ -169,12 +169,14 @@ export class BrowserActions {
     network_log: (session, params) => session.readNetworkLog(params),
     console_log: (session, params) => session.readConsoleLog(params),
     get_state: (session, { include_screenshot }) => session.getState(include_screenshot === true),
-    async extract_text(session, { include_screenshot }) {
+    async extract_text(session, { include_screenshot, skip }) {
+      const from = Number(skip) || 0
+      if (from > 0) return ok({ data: showPart((await session.readText()).text, from) })
       const result = await session.getState(include_screenshot === true)
       if (!result.success) return result
       const { text } = await session.readText()
       const state = parseJson(String(result.data)) as object
-      return { ...result, data: JSON.stringify({ ...state, text: showStart(text) }) }
+      return { ...result, data: JSON.stringify({ ...state, text: showPart(text) }) }
     },
     session_info: (session, { include_screenshot }) => session.getState(include_screenshot === true),
     extract: (session, { question }) => this.#dependencies.pageQuestions.ask(session, textOr(question, '')),
@@ -285,10 +287,10 @@ export class BrowserActions {
 }
 
 /** An agent would take the beginning of an article, or of a list, for all of it. */
-function showStart(text: string): string {
-  if (text.length <= MAX_TEXT_LENGTH) return text
-  const next = `document.body.innerText.slice(${MAX_TEXT_LENGTH}, ${2 * MAX_TEXT_LENGTH})`
-  return `${cutText(text, MAX_TEXT_LENGTH)}\n[truncated, ${text.length} characters in all. Read on by evaluating ${next}]`
+function showPart(text: string, from = 0): string {
+  const end = from + MAX_TEXT_LENGTH
+  if (text.length <= end) return text.slice(from)
+  return `${cutText(text.slice(from), MAX_TEXT_LENGTH)}\n[truncated, ${text.length} characters in all. Read on with skip ${end}]`
 }
 
 function noBrowser(agentId: string): BrowserToolResult {

@@ -70,7 +70,10 @@ export const BROWSER_TOOLS: Record<string, BrowserTool> = {
   eb_extract: {
     action: 'extract',
     description: 'Answers a question about the text of the page.',
-    parameters: { question: text('The question.') },
+    parameters: {
+      question: text('The question.'),
+      skip: number('Where you are shown the text itself, how many characters of it to leave out.'),
+    },
     required: ['question'],
   },
   eb_back: { action: 'back', description: 'Goes back to the page before.' },

@@ -428,11 +428,15 @@ test('fields without a label, plain editors and what only looks like a button ca
 })
 
 test('whoever reads a long page is told how much there is, and how to read on', async () => {
-  await open('/plain')
-  await evaluate(`document.body.textContent = 'a'.repeat(10_240) + 'bc'`)
+  await open(`/banner#${site}`)
+  await evaluate(`document.querySelector('p').textContent = 'a'.repeat(10_240)`)
   const { text } = JSON.parse(String((await act('extract_text')).data))
-  const [, length, next] = /a\n\[truncated, (\d+) characters in all. Read on by evaluating (.*)\]$/.exec(text)!
-  assert.deepEqual([length, await evaluate(next!)], ['10242', 'bc'])
+  const [, skip] = /a\n\[truncated, \d+ characters in all. Read on with skip (\d+)\]$/.exec(text)!
+  assert.match(
+    String((await act('extract_text', { skip: Number(skip) })).data),
+    /^\s*Why\s+Cookies\?/,
+    'also in a frame',
+  )
 })
 
 test('what lies deep in lists, or in a component, can be pressed, too', async () => {

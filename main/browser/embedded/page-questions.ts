@@ -48,7 +48,8 @@ export class PageQuestions {
       return fail('internal_error', { error: `Failed to read page content: ${errorMessage(error)}` })
     }
     const { url, title } = page
-    const text = cutText(page.text.replace(/\n{3,}/g, '\n\n').trim(), MAX_PAGE_LENGTH)
+    const whole = page.text.replace(/\n{3,}/g, '\n\n').trim()
+    const text = cutText(whole, MAX_PAGE_LENGTH)
     const content = `<page>
 ${withoutClosingTag('page', `${url} (${title})\n${text}`)}
 </page>
@@ -67,7 +68,9 @@ Question: ${wanted}`
       })
       const answer = answerText(response)
       if (!answer) throw new Error('the model has said nothing') // the agent would take it for what the page says
-      return ok({ data: answer, pageTitle: title, pageUrl: url })
+      const isPart = text.length < whole.length
+      const extent = isPart ? `\n[from the first ${text.length} of ${whole.length} characters of the page]` : ''
+      return ok({ data: `${answer}${extent}`, pageTitle: title, pageUrl: url })
     } catch (error) {
       log(`extract: provider call failed: ${errorMessage(error)}`)
       return fail('internal_error', { error: 'extract_provider_unavailable' })

@@ -51,6 +51,10 @@ export const BROWSER_TOOL_DEFINITIONS = {
         type: 'boolean',
         description: 'Include screenshot in get_state response (default: false).',
       },
+      skip: {
+        type: 'number',
+        description: 'For get_state/extract_text: characters of the text to leave out, to read on in a long page',
+      },
       format: {
         type: 'string',
         enum: ['png', 'jpeg'],
@@ -58,7 +62,7 @@ export const BROWSER_TOOL_DEFINITIONS = {
       },
       quality: { type: 'number', description: 'JPEG quality 0-100 (default: 90).' },
       background: { type: 'boolean', description: 'Open new_tab in background without switching (default: false).' },
-      script: { type: 'string', description: 'JavaScript to evaluate in page' },
+      script: { type: 'string', description: 'JavaScript expression to read from the page, without return' },
       direction: { type: 'string', enum: ['up', 'down'] },
       amount: { type: 'number', description: 'Scroll amount in pixels' },
       waitMs: { type: 'number', description: 'Milliseconds to wait' },
