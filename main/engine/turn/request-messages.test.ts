@@ -51,7 +51,7 @@ const histories: Record<string, MainChatMessage[]> = {
 
 for (const [fault, messages] of Object.entries(histories)) {
   test(`a history is accepted in spite of ${fault}`, () => {
-    const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
+    const requests = new RequestMessages({ images: new ImageBlocks(), now: () => timestamp, log: () => {} })
     for (const model of ['gpt-5.4', 'gpt-3.5']) {
       const request = requests.buildMessagesForApi('Be kind.', messages, model)
       assert.equal(findHistoryFault({ messages: request } as never), null)
@@ -61,7 +61,7 @@ for (const [fault, messages] of Object.entries(histories)) {
 }
 
 test("ids are such as Mistral's models want them", () => {
-  const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
+  const requests = new RequestMessages({ images: new ImageBlocks(), now: () => timestamp, log: () => {} })
   const made = [calls(['call_abc', 'x', '{}'], ['aB3456789', 'x', '{}']), result('call_abc'), result('aB3456789')]
   const [, asked, ...results] = requests.buildMessagesForApi('Be kind.', made, 'mistral-large')
   assert.partialDeepStrictEqual(asked, { tool_calls: [{ id: 'call00000' }, { id: 'aB3456789' }] })
@@ -69,9 +69,20 @@ test("ids are such as Mistral's models want them", () => {
 })
 
 test('a model that cannot see is told what it misses', () => {
-  const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
+  const requests = new RequestMessages({ images: new ImageBlocks(), now: () => timestamp, log: () => {} })
   const shown = [calls(['a', 'see', '{}']), result('a', { imageAttachments: [{ name: 'screenshot', dataUrl: PNG }] })]
   const lastFor = (model: string) => requests.buildMessagesForApi('', shown, model).at(-1)?.content
   assert.equal(lastFor('gpt-3.5'), '[Screenshot captured but not shown — gpt-3.5 does not support images]')
   assert.partialDeepStrictEqual(lastFor('gpt-5.4'), [{ text: '[Screenshot captured — see image below]' }, {}])
+})
+
+test('a model is told which day it was when somebody spoke of tomorrow', () => {
+  const friday = new Date(2027, 0, 1, 23).getTime()
+  const requests = new RequestMessages({ images: new ImageBlocks(), now: () => friday + 3_600_000, log: () => {} })
+  const said = [user('Call Ann tomorrow', { timestamp: friday }), user('When?', { timestamp: friday + 3_600_000 })]
+  const asked = requests.buildMessagesForApi('', said, 'gpt-5.4').filter(({ role }) => role === 'user')
+  assert.deepEqual(
+    asked.map(({ content }) => content),
+    ['[Sent on Fri Jan 01 2027] Call Ann tomorrow', 'When?'],
+  )
 })

@@ -4,6 +4,7 @@
  * in them is put right here.
  */
 import type { ChatCompletionContentPart, ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import { sentOn } from '../../../window-bridge/sent-on.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
@@ -15,7 +16,7 @@ const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was ret
 /** Stands where a turn was stopped or has failed: some servers want an answer before the next message of the user. */
 const NO_ANSWER = { role: 'assistant' as const, content: '(No answer.)' }
 
-type Dependencies = { images: ImageBlocks; log: (message: string) => void }
+type Dependencies = { images: ImageBlocks; now: () => number; log: (message: string) => void }
 
 export class RequestMessages {
   readonly #dependencies: Dependencies
@@ -54,7 +55,9 @@ export class RequestMessages {
 
   #userContent(message: MainChatMessage, activeModel: string): string | ChatCompletionContentPart[] {
     const { textBlocks } = buildDocumentBlocks(message.documentAttachments ?? [])
-    const text = [...textBlocks, saidIn(message)].filter(Boolean).join('\n\n').toWellFormed()
+    const said = saidIn(message)
+    const datedText = said && sentOn(message.timestamp, this.#dependencies.now()) + said
+    const text = [...textBlocks, datedText].filter(Boolean).join('\n\n').toWellFormed()
     const images = message.imageAttachments ?? []
     if (images.length === 0) return text
 

@@ -2,6 +2,7 @@
 import { isFromGroup, wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { oneLine } from '../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { sentOn } from '../../../window-bridge/sent-on.ts'
 import { cutText } from '../../cut-text.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import { withoutSpeakers } from '../../model-text/quoted.ts'
@@ -139,7 +140,7 @@ export class FactExtraction {
 
 function writeTranscript(messages: readonly MainChatMessage[]): string {
   const said = messages.filter(({ role }) => role === 'user' || role === 'assistant')
-  const textOf = ({ role, content }: MainChatMessage) =>
-    role === 'user' ? wordsOfUser(content ?? '') : withoutThoughts(content ?? '').trim()
+  const textOf = ({ role, content, timestamp }: MainChatMessage) =>
+    role === 'user' ? sentOn(timestamp) + wordsOfUser(content ?? '') : withoutThoughts(content ?? '').trim()
   return said.map((message) => `${message.role}: ${withoutSpeakers(textOf(message))}`).join('\n\n')
 }

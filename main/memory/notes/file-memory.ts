@@ -178,7 +178,10 @@ export class FileMemory {
   buildRecallContext(query: string, limit = 3, known: readonly string[] = []): string {
     const hits = this.#notes.recall(query, limit, new Set(known.map(nameFor)))
     if (hits.length === 0) return ''
-    const blocks = hits.map(({ header, excerpt }) => `- ${header.filename} | ${header.description}\n${excerpt}`)
+    const blocks = hits.map(({ header: { filename, description, modifiedAt }, excerpt }) => {
+      const day = new Date(modifiedAt).toDateString() // or "tomorrow" in it would be ours
+      return `- ${filename} | ${description} | ${day}\n${excerpt}`
+    })
     return `[Structured memory]\n${blocks.join('\n\n')}`
   }
 

@@ -141,7 +141,8 @@ test('recalling prefers names, then descriptions, then how often the text says i
     ['Travel'],
   )
   assert.deepEqual(notes.searchEntries('money'), [])
-  assert.equal(notes.buildRecallContext('trains'), '[Structured memory]\n- 2.md | About a\nBody')
+  const today = new Date().toDateString()
+  assert.equal(notes.buildRecallContext('trains'), `[Structured memory]\n- 2.md | About a | ${today}\nBody`)
   assert.equal(notes.buildRecallContext(' '), '')
   notes.save({ ...note, filename: '4.md', name: 'Bills', content: 'Two invoices' })
   assert.deepEqual(
@@ -169,7 +170,7 @@ const recalled: [message: string, exchanges: number[], rule: string][] = [
 test('what was said before comes back by the telling words of a question', () => {
   const files = exchanges.map(([question, answer]) => notes.saveConversationExchange(question, answer))
   const recall = (message: string, earlier?: string[]) =>
-    Array.from(notes.buildRecallContext(message, 3, earlier).matchAll(/^- (.+) \|/gm), ([, file]) =>
+    Array.from(notes.buildRecallContext(message, 3, earlier).matchAll(/^- (.+?) \|/gm), ([, file]) =>
       files.indexOf(file!),
     )
   for (const [message, found, rule] of recalled) assert.deepEqual(recall(message), found, rule)
