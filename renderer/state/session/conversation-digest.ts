@@ -1,12 +1,13 @@
 /** What a backend that has not seen a conversation is told about it. */
-import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import { oneLine, withoutLineBreaks } from '../../../window-bridge/one-line.ts'
+import { sentOn } from '../../../window-bridge/sent-on.ts'
 import { sentFiles, type TabMessage } from '../session-tab.ts'
 
 const RECOVERED_HEADER =
   '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
 
 const MAX_STEPS_OF_TURN = 10
+const MAX_LATEST_LENGTH = 10_000
 /** Stands in the tab, also when it is reopened with all that was said before. No model hears of that again. */
 export const CLEARED_NOTE = 'Conversation cleared.'
 
@@ -17,11 +18,9 @@ export type ApprovedPlan = { planMarkdown: string; authorModel: string }
 
 /** For the session of a coding CLI. Empty when there is nothing to say. */
 export function buildConversationContextDigest(messages: readonly TabMessage[], plan?: ApprovedPlan): string {
-  const lines = latest(messages, 30).flatMap((message) => {
+  const lines = latest(messages, 30, 500).flatMap((message) => {
     const { role, content, toolName } = message
-    if (role === 'user') return `User: ${retold(content.slice(0, 500))}${filesOf(message)}`
-    if (role === 'assistant') return `Assistant: ${retold(content.slice(0, 500))}`
-    if (role !== 'tool') return []
+    if (role !== 'tool') return saidIn(message)
     return content ? `[Tool: ${toolName} → ${retold(oneLine(content.slice(0, 200)))}]` : `[Tool: ${toolName}]`
   })
   return [...(plan ? [planBlock(plan)] : []), ...lines].join('\n\n')
@@ -37,17 +36,22 @@ export function buildContextRecoveryPreamble(messages: readonly TabMessage[]): s
   return lines.length ? [RECOVERED_HEADER, ...lines].join('\n') : undefined
 }
 
-/** The last messages, shortened but for a plan, one a line; none for a single message. */
+/** The last messages, one a line; none for a single message. */
 export function recentLines(messages: readonly TabMessage[]): string[] {
-  const recent = latest(messages, 20)
+  const recent = latest(messages, 20, 400)
   if (recent.length < 2) return []
   return recent.flatMap((message) => {
-    const { role, content, toolName, isPlan } = message
-    if (role === 'user') return `User: ${retold(stripContextPrefixes(content).slice(0, 400))}${filesOf(message)}`
-    if (role === 'assistant') return `Assistant: ${retold(isPlan ? content : content.slice(0, 400))}`
-    if (role !== 'tool' || !toolName) return []
+    const { role, content, toolName } = message
+    if (role !== 'tool') return saidIn(message)
+    if (!toolName) return []
     return content ? `[Tool ${toolName}: ${retold(oneLine(content.slice(0, 150)))}]` : `[Tool ${toolName}]`
   })
+}
+
+function saidIn(message: TabMessage): string[] {
+  const { role, content, timestamp } = message
+  if (role === 'user') return [`User: ${sentOn(timestamp)}${retold(content)}${filesOf(message)}`]
+  return role === 'assistant' ? [`Assistant: ${retold(content)}`] : []
 }
 
 /** Whoever goes on can read them anew. */
@@ -61,8 +65,11 @@ export function sinceCleared(messages: readonly TabMessage[]): readonly TabMessa
   return messages.slice(messages.findLastIndex(isCleared) + 1)
 }
 
-/** Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. */
-function latest(all: readonly TabMessage[], count: number): TabMessage[] {
+/**
+ * Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. Texts before the last
+ * prompt are cut to a length; "translate it" may come next, and means all of the answer.
+ */
+function latest(all: readonly TabMessage[], count: number, length: number): TabMessage[] {
   const messages = sinceCleared(all)
   const chosen: TabMessage[] = []
   let steps = 0
@@ -71,7 +78,13 @@ function latest(all: readonly TabMessage[], count: number): TabMessage[] {
     steps = message.role === 'user' ? 0 : steps + 1
     if (steps <= MAX_STEPS_OF_TURN) chosen.push(message)
   }
-  return chosen.reverse()
+  chosen.reverse()
+  const prompt = chosen.findLastIndex(({ role }) => role === 'user')
+  return chosen.map((message, at) => {
+    const { content, isPlan } = message
+    const most = isPlan ? Infinity : at < prompt ? length : MAX_LATEST_LENGTH
+    return content.length > most ? { ...message, content: `${content.slice(0, most)}…` } : message
+  })
 }
 
 /** How each message begins, and what stands before the user's new one. */

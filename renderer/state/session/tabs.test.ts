@@ -171,7 +171,7 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
   await sendMessage('When?')
   assert.match(
     asked(),
-    /^\[Recovered[^\n]*\]\nUser: Who was he\?\nAssistant: A painter\.\n\n\[Current message:\]\n.*When\?$/s,
+    /^\[Recovered[^\n]*\]\nUser: \[Sent on [^\n]{15}\] Who was he\?\nAssistant: A painter\.\n\n\[Current message:\]\n.*When\?$/s,
   )
   const saved = overlay
     .sentOn('tarvio:chat-save-message')
