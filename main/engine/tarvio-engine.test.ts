@@ -276,6 +276,7 @@ test('a conversation that is too long for its model goes on with its latest part
   assert.deepEqual(await engine.sendMessage({ text: 'Read all', tabId: 'tab' }), { result: 'Done.' })
   assert.equal(eventsOfType('tool_call_complete').length, 9)
   assert.match(eventsOfType('text_chunk')[0]!.text, /too long for gpt-5.4/)
+  assert.match(JSON.stringify(lastMessages()), /What was said before this was left out/)
 
   outside.on(MODEL, tooLong)
   await engine.sendMessage({ text: 'And now?', tabId: 'tab' })

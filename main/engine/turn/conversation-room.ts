@@ -9,6 +9,8 @@ import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import { shownMessages } from './shown-messages.ts'
 
 const LEFT_OUT = JSON.stringify({ note: 'The result was left out to make room.' })
+/** Or a model that is asked how it all began answers with what it sees first. */
+const EARLIER_LEFT_OUT = '[What was said before this was left out to make room. `memory_read` finds it.]'
 
 type Room = { model: string; characters: number; hasPictures: boolean; hasServerTools: boolean }
 
@@ -100,7 +102,10 @@ function keepLatest(messages: readonly MainChatMessage[], characters: number): M
     }
   }
   kept.reverse()
-  return kept.slice(kept.findIndex(({ role }) => role === 'user'))
+  const seen = kept.slice(kept.findIndex(({ role }) => role === 'user'))
+  if (seen.length === messages.length) return seen
+  const first = seen[0]!
+  return seen.with(0, { ...first, content: [EARLIER_LEFT_OUT, first.content].filter(Boolean).join('\n\n') })
 }
 
 function sizeOf(messages: readonly MainChatMessage[]): number {
