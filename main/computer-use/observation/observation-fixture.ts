@@ -3,9 +3,13 @@ import type { WindowInfo } from '../desktop/desktop.ts'
 import { buildCuaObservation, type ObservationInput } from './build-observation.ts'
 
 const PLACE = { x: 0, y: 0, width: 800, height: 600 }
+/** The same description is the same window. */
+const known: string[] = []
 
 export function windowOf(ownerName: string, title: string, bounds: Partial<typeof PLACE> = {}): WindowInfo {
-  const shown = { id: 1, ownerPID: 1, iconBase64: null, layer: 0, isOnScreen: true }
+  const description = JSON.stringify([ownerName, title, bounds])
+  if (!known.includes(description)) known.push(description)
+  const shown = { id: known.indexOf(description) + 1, ownerPID: 1, iconBase64: null, layer: 0, isOnScreen: true }
   return { ...shown, ownerName, title, bounds: { ...PLACE, ...bounds } }
 }
 

@@ -176,5 +176,5 @@ test('other programs are hidden for a picture, but never the one behind the chat
   await observer.returnToHiddenApp()
   await observer.restoreHiddenApps()
   await observer.restoreHiddenApps()
-  assert.deepEqual(done, ['keep Notes', 'return to 1', 'show Mail'])
+  assert.deepEqual(done, ['keep Notes', `return to ${windowOf('Mail', 'Inbox').id}`, 'show Mail'])
 })

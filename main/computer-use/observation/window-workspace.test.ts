@@ -10,6 +10,12 @@ const mail = windowOf('Mail', 'Inbox')
 /** What became of the windows, from one moment to the next. */
 const moments = [
   { windows: [notes, mail], transition: 'initial', attention: ['Notes.txt', 'primary'], flow: 'local' },
+  {
+    windows: [{ ...notes, title: '*Notes.txt' }, mail],
+    transition: 'stable',
+    attention: ['*Notes.txt', 'primary'],
+    flow: 'local',
+  },
   { windows: [dialog, notes, mail], transition: 'modal_opened', attention: ['Save As', 'modal'], flow: 'local' },
   { windows: [notes, mail], transition: 'modal_closed', attention: ['Notes.txt', 'primary'], flow: 'handoff' },
   {

@@ -30,6 +30,7 @@ const TRANSITION_SUMMARIES: Record<TransitionKind, string> = {
 
 /** As much of a window as is known. */
 export type WorkspaceWindow = {
+  id?: number
   ownerName: string | null
   title: string | null
   bounds: Rectangle | null
@@ -96,7 +97,9 @@ export function buildWorkspaceSnapshot(desktop: Desktop): WorkspaceSnapshot | nu
   }
 }
 
-export function windowKey({ ownerName, title, bounds }: WorkspaceWindow): string {
+/** An editor writes into its title that a text has changed, and is the same window. */
+export function windowKey({ id, ownerName, title, bounds }: WorkspaceWindow): string {
+  if (id !== undefined) return String(id)
   const place = bounds ? [bounds.x, bounds.y, bounds.width, bounds.height].join(',') : ''
   return [ownerName ?? '', title ?? '', place].join('|')
 }
