@@ -1,5 +1,6 @@
 /** Which model the main chat and its tools work with, and single questions to one. */
 import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
+import { findAutomationModel } from '../computer-use/loop/loop-models.ts'
 import { answerText } from '../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../providers/completions/short-answer.ts'
@@ -8,7 +9,6 @@ import type { ProviderManager } from '../providers/provider-manager.ts'
 /** Not trusted to plan automations. */
 export const SMALL_MODEL_BLOCKLIST = /^(?:tarvio-y4|qwen|minimax|deepseek|(?:llama|phi)-?3)|gemma/i
 
-const AUTOMATION_MODELS = ['claude-sonnet-4-6', 'gpt-5.4', 'claude-haiku-4-5', 'gemini-2.5-pro', 'gemini-2.5-flash']
 const ONE_SHOT_TOKENS = 400
 
 type Dependencies = {
@@ -33,10 +33,13 @@ export class ChatModels {
    * goes before any other that merely happens to be there.
    */
   pickAutomationModel(chosen: string | null): string | null {
-    const { providerManager } = this.#dependencies
-    const best = AUTOMATION_MODELS.find((model) => providerManager.getClient(model))
     const strong = this.#strongModels()
-    return best ?? strong.find((model) => model === chosen) ?? strong[0] ?? null
+    return (
+      findAutomationModel(this.#dependencies.providerManager) ??
+      strong.find((model) => model === chosen) ??
+      strong[0] ??
+      null
+    )
   }
 
   hasStrongAutomationModel(): boolean {

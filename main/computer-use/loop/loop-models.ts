@@ -1,7 +1,9 @@
 /** Which model a run asks: its own, for a while the planner after failures, or any other one that may see more. */
 import { setTimeout as wait } from 'node:timers/promises'
-import { classifyModelKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
+
+/** Trusted to drive the desktop and browsers, the best first. */
+const AUTOMATION_MODELS = ['claude-sonnet-4-6', 'gpt-5.4', 'claude-haiku-4-5', 'gemini-2.5-pro', 'gemini-2.5-flash']
 
 const FAILURES_UNTIL_PLANNER = 2
 const PLANNER_TURNS = 2
@@ -9,7 +11,7 @@ const PLANNER_TURNS = 2
 const MAX_WAITING_MS = 3 * 60_000
 
 type Dependencies = {
-  providerManager: Pick<ProviderManager, 'getAvailableModels' | 'diagnoseUnavailable'>
+  providerManager: Pick<ProviderManager, 'getClient' | 'diagnoseUnavailable'>
   log: (message: string) => void
 }
 
@@ -55,14 +57,16 @@ export class LoopModels {
     await wait(ms, undefined, { signal })
   }
 
-  /** To the first other one that can talk. */
+  /** To the best one that there is, if it isn't that one already. */
   escalate(reason: 'Escalating model' | 'Stuck-escalation'): void {
     const { providerManager, log } = this.#dependencies
-    const other = providerManager
-      .getAvailableModels()
-      .find(({ model }) => model !== this.#inUse && classifyModelKind(model) === 'chat')
-    if (!other) return
-    log(`${reason}: ${this.#inUse} → ${other.model}`)
-    this.#inUse = other.model
+    const best = findAutomationModel(providerManager)
+    if (!best || best === this.#inUse) return
+    log(`${reason}: ${this.#inUse} → ${best}`)
+    this.#inUse = best
   }
+}
+
+export function findAutomationModel(providerManager: Pick<ProviderManager, 'getClient'>): string | undefined {
+  return AUTOMATION_MODELS.map((model) => providerManager.getClient(model)?.model).find(Boolean)
 }
