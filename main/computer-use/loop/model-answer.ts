@@ -4,12 +4,12 @@ import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { readMeantArguments } from '../../model-text/meant-arguments.ts'
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
-import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import type { CuaToolCall } from '../actions/cua-action.ts'
 import type { CuaMessage, CuaModelAdapter, CuaToolDefinition } from './cua-session.ts'
 import { joinUserMessages } from './sent-messages.ts'
 
-const ANSWER_TOKENS = 512
+/** For a letter that the model types, and for its thoughts. */
+const ANSWER_TOKENS = 4_000
 const UNREADABLE_PICTURE = 415
 
 /** What the model says and calls, and the same as a message of the conversation. */
@@ -60,7 +60,7 @@ export class CuaModel {
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       ...request,
       messages: joinUserMessages(request.messages),
-      max_completion_tokens: roomForShortAnswer(request.model, ANSWER_TOKENS),
+      max_completion_tokens: ANSWER_TOKENS,
       temperature: 0,
       feature: 'cua',
     })
