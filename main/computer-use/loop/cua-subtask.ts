@@ -176,10 +176,14 @@ export class CuaSubtask {
     const { history, stepNumber } = this.#run
     log(`Step ${stepNumber}: ${describeStepForLog(actions)}${error ? ` ERR: ${error}` : ''}`)
     history.push(`${stepNumber}. ${describeStep(actions)}${error ? ' [FAILED]' : ''}`)
+  }
+
+  /** Only of what has no effect: tab and scroll are called often. */
+  #warnOfRepeats() {
     const { key, count } = this.#lastCall
     if (count < MIN_REPEATS_TOLD) return
     const toolName = key.slice(0, key.indexOf('|'))
-    log(`[repeat] Same action repeated ${count}x: ${toolName}`) // its arguments may hold a password
+    this.#services.log(`[repeat] Same action repeated ${count}x: ${toolName}`) // its arguments may hold a password
     this.#tell({ text: describeRepeats(count, toolName) })
   }
 
@@ -213,6 +217,8 @@ export class CuaSubtask {
     const { actions } = step
     const verification = this.#verify(sightBefore, step)
     step.verified = verification.verified
+    if (verification.changedSignals.length > 0) this.#lastCall = { key: '', count: 0 }
+    else this.#warnOfRepeats()
     let failure: { kind: CuaFailureKind; note: string } | undefined
     if (!step.success || !verification.verified) {
       const outcome = classifyStepOutcome({ before, after, actions, verification, stepError: step.error })
