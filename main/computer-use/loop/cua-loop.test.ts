@@ -27,6 +27,7 @@ async function runTask(
     bridge: { click: { success: true }, getState: { success: true } },
   })
   const told: CuaMessage[][] = []
+  const asked = new Set<string>()
   const readAccessibilityTree = async (): Promise<AccessibilityReading> => {
     const tree = [node('0', 'AXButton', `Save ${desktop.done.filter((line) => line.startsWith('ax click')).length}`)]
     return {
@@ -49,21 +50,23 @@ async function runTask(
       TurnObserver.create(observing as never, run),
     patterns: { listPatternLines: () => ['- Editor: click gently'], saveObservation() {} },
     providerManager: {
-      getClient: () => ({ model: 'm' }),
-      getAvailableModels: () => [],
+      getClient: (model: string) => ({ model }),
       diagnoseUnavailable: () => ({ retryAtIso: new Date(limitedUntil).toISOString() }),
     },
     platform: 'linux',
     log: () => {},
     completionTransport: {
-      async resilientCompletion(request: { messages: CuaMessage[]; feature: string; max_completion_tokens: number }) {
-        const { messages, feature } = request
-        assert.ok(request.max_completion_tokens >= 4_000, 'thoughts need room, too')
+      async resilientCompletion(
+        request: Record<'model' | 'feature', string> & { messages: CuaMessage[]; max_completion_tokens: number },
+      ) {
+        const { model, messages, feature } = request
+        assert.ok(request.max_completion_tokens >= 4_000, 'thoughts and letters need room')
         const reply = (message: object) => ({ response: { choices: [{ message }] } })
         if (Date.now() < limitedUntil) throw new Error('Rate limit reached')
         if (feature === 'cua-planner') return reply({ content: JSON.stringify(plan) })
         assert.equal(findHistoryFault({ messages: messages as never }), null)
         told.push(structuredClone(messages))
+        asked.add(model)
         const turn = turns.shift() ?? [['fail', { reason: 'The script has ended' }]]
         if (typeof turn === 'function') turn()
         if (typeof turn === 'string') return reply({ content: turn })
@@ -81,7 +84,7 @@ async function runTask(
     { instruction: 'Save it', model: 'm', screenshotHandler: async () => ({ dataUrl: PICTURE }), ...sessionOptions },
     sessionOptions.signal ?? new AbortController().signal,
   )
-  return { result, told, done: desktop.done }
+  return { result, told, asked: [...asked], done: desktop.done }
 }
 
 const click: Call = ['click_element', { element_id: '0' }]
@@ -120,16 +123,22 @@ test('a batch is recorded as what it did, and nothing is called after one that h
   assert.partialDeepStrictEqual(result.steps[0], { success: false, actions: [{ type: 'key' }, { type: 'drag' }] })
 })
 
-test('a key is no answer to a question that came up while the model was thinking', async () => {
-  const questions = [createWindow(2, 'Backup', 8), { ...createWindow(2, 'Editor', 7), isModal: true }]
-  for (const question of questions) {
-    const windows = [createWindow(1, 'Editor', 7)]
+test('a key is for the window that the model has seen, not for one that came up or is left while it was thinking', async () => {
+  const text = createWindow(1, 'Editor', 7)
+  const question = { ...createWindow(2, 'Editor', 7), isModal: true }
+  const changes = [
+    { before: [text], after: [createWindow(2, 'Backup', 8), text] },
+    { before: [text], after: [question, text] },
+    { before: [question, text], after: [text] },
+  ]
+  for (const { before, after } of changes) {
+    const windows = [...before]
     const { done, told } = await runTask([[click], [['press_key', { keys: 'enter' }]], [click]], {
       windows,
-      onStep: () => windows[1] ?? windows.unshift(question),
+      onStep: () => windows.splice(0, Infinity, ...after),
     })
     assert.ok(!done.includes('keyPress "enter"'))
-    assert.match(textsOf(told[2]), /Nothing was done: another window has come to the front \(\w+ — \w+ 2\)/)
+    assert.match(textsOf(told[2]), /Nothing was done: another window has come to the front \(\w+ — \w+ \d\)/)
   }
 })
 
@@ -151,22 +160,31 @@ test('a model is not sent back from the window that it has chosen', async () => 
   for (const messages of told.slice(1, 3)) assert.match(textsOf(messages.slice(-1)), /Attention: Notes .*\(primary\)/)
 })
 
-test('copying something is not being stuck', async () => {
+test('copying something is not being stuck, nor is going on with what works', async () => {
   const copy = ['a', 'c', 'a', 'c'].map((key): Call[] => [['press_key', { keys: `cmd+${key}` }]])
-  const { told } = await runTask([[click], ...copy, [click]])
-  assert.doesNotMatch(textsOf(told.at(-1)), /UI has NOT changed/)
+  const { told } = await runTask([[click], ...copy, [click], [click], [click]])
+  assert.doesNotMatch(textsOf(told.at(-1)), /UI has NOT changed|repeated the exact same action/)
 })
 
-test('a subtask learns what has failed before it, and so does whoever reads the result', async () => {
+test('a subtask learns what was read and what has failed before it, and who reads the result of failures, too', async () => {
   const { result, told } = await runTask(
-    [[['fail', { reason: 'No such file' }]], [click, ['done', { summary: 'Sent.' }]]],
+    [
+      [['request_screenshot']],
+      [['done', { summary: 'It is 42.' }]],
+      [['fail', { reason: 'No such file' }]],
+      [click, ['done', { summary: 'Sent.' }]],
+    ],
     {
-      instruction: 'Open the mail, attach the file and press send',
-      plan: ['Attach the file', 'Send the mail'],
+      instruction: 'Open the mail, write the total, attach the file and press send',
+      plan: ['Read the total', 'Attach the file', 'Send the mail'],
     },
   )
   const failure = /These earlier steps have failed: \\*"Attach the file\\*": No such file/
-  assert.match(textsOf(told[1]), failure)
+  assert.match(
+    textsOf(told[2]),
+    /whole task.*: Open the mail, .*earlier steps are done: \\*"Read the total\\*": It is 42\./,
+  )
+  assert.match(textsOf(told[3]), failure)
   assert.equal(result.success, true)
   assert.match(result.summary!, failure)
 })
@@ -181,9 +199,13 @@ test('a run goes on without pictures when its model refuses them, and ends when 
     throw Object.assign(new Error('no pictures'), { status: 415 })
   }
   const look: Call = ['press_key', { keys: 'tab' }]
-  const { result, told } = await runTask([refuse, ...Array.from({ length: 20 }, () => [look])])
+  const { result, told, asked } = await runTask([refuse, ...Array.from({ length: 20 }, () => [look])])
   assert.match(textsOf(told[0]), /image_url/)
   assert.doesNotMatch(textsOf(told.slice(1).flat()), /image_url/)
   assert.equal(result.summary, 'Stuck: UI unchanged after persistent retries.')
-  assert.match(textsOf(told.at(-1)), /WARNING: The UI has NOT changed after your last 12 actions/)
+  assert.match(
+    textsOf(told.at(-1)),
+    /repeated the exact same action.*The UI has NOT changed after your last 12 actions/,
+  )
+  assert.deepEqual(asked, ['m', 'claude-sonnet-4-6'], 'the best one there is')
 })

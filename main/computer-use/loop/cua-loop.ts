@@ -27,6 +27,7 @@ const USUAL_STEPS = 30
 const MAX_STEPS = 500
 const CONTEXT_WINDOW_TOKENS = 128_000
 const PATTERNS_TOLD = 20
+const WHOLE_TASK = 'The whole task, of which only the step below is to be done now: '
 const BROWSER_WORDS = /\b(?:browser|website|web|url|https?:\/\/|chrome|safari|firefox|edge|arc)\b|https?:\/\//i
 
 export type LoopDependencies = {
@@ -39,7 +40,7 @@ export type LoopDependencies = {
   createTurnObserver: CreateTurnObserver
   patterns: AppPatternMemory
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
-  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels' | 'diagnoseUnavailable'>
+  providerManager: Pick<ProviderManager, 'getClient' | 'diagnoseUnavailable'>
   platform: NodeJS.Platform
   log: (message: string) => void
 }
@@ -120,21 +121,21 @@ async function carryOutPlan(
     signal.throwIfAborted()
     log(`Subtask ${at + 1}/${subtasks.length}: ${subtask}`)
     const isStep = subtasks.length > 1
+    const earlier = isStep ? [WHOLE_TASK + instruction, ...describeEarlierSteps(run)] : []
     const title = isStep ? `Step ${at + 1}/${subtasks.length}: ${subtask}` : `Task: ${subtask}`
     const conversation = new CuaSubtask(services, run, {
       ...shared,
       context: at === 0 ? context.filter((text) => text !== null) : [],
-      header: [...describePurpose(options), ...describeFailures(run), title].join('\n'),
-      task: isStep
-        ? [instruction, ...describeFailures(run), `Only this is to be done now: ${subtask}`].join('\n')
-        : instruction,
+      header: [...describePurpose(options), ...earlier, title].join('\n'),
+      task: isStep ? [...earlier, title].join('\n') : instruction,
     })
     try {
       const end = await conversation.carryOut()
       if (end.kind === 'out-of-steps') break
       const isLast = at === subtasks.length - 1
       const summary = summarize(end.text, run)
-      if (end.kind === 'failed') run.failedSubtasks.push(`"${subtask}": ${end.text}`)
+      const ended = end.kind === 'done' ? run.doneSubtasks : run.failedSubtasks
+      ended.push(`"${subtask}": ${end.text}`)
       if (!isLast) continue
       if (end.kind === 'done') {
         summarizeTierReliability({ patterns, log }, conversation.appName, run.steps, run.history)
@@ -158,9 +159,16 @@ function describePurpose({ goal, parentTask }: CuaSessionOptions): string[] {
   ]
 }
 
+/** What one of them has read, such as a total, may be what the next is to type. */
+function describeEarlierSteps(run: RunState): string[] {
+  const { doneSubtasks } = run
+  const done = doneSubtasks.length > 0 ? [`These earlier steps are done: ${doneSubtasks.join('; ')}`] : []
+  return [...done, ...describeFailures(run), '']
+}
+
 /** A later subtask, such as sending a mail, must not go on as if its attachment was there. */
 function describeFailures({ failedSubtasks }: RunState): string[] {
-  return failedSubtasks.length > 0 ? [`These earlier steps have failed: ${failedSubtasks.join('; ')}`, ''] : []
+  return failedSubtasks.length > 0 ? [`These earlier steps have failed: ${failedSubtasks.join('; ')}`] : []
 }
 
 /** In one paragraph, as the pages show it. */

@@ -11,7 +11,9 @@ export class RunState {
   readonly trace: InteractionTraceEntry[] = []
   /** A line for each step. */
   readonly history: string[] = []
-  /** For the subtasks that follow, and for whoever reads the result. */
+  /** With what came of each, for the subtasks that follow. */
+  readonly doneSubtasks: string[] = []
+  /** Also for whoever reads the result. */
   readonly failedSubtasks: string[] = []
   /** Of the model's turns, from 1. */
   stepNumber = 0

@@ -20,7 +20,7 @@ const MANY_FAILURES = 3
 /** What they type goes to whatever window is in front. */
 const KEYBOARD_TOOLS = new Set(['press_key', 'type_text', 'computer_batch'])
 const TOO_EARLY =
-  'you must actually use tools (click_element, type_text, press_key) to complete the task first. Look at the accessibility tree and take action.'
+  'you must actually use tools (click_element, type_text, press_key) to complete the task first. Look at the accessibility tree and take action. Where there is only something to read, call request_screenshot first.'
 
 type Dependencies = {
   executeTieredAction: ExecuteTieredAction
@@ -42,7 +42,7 @@ export type StepOutcome = {
   pictures: string[]
 }
 
-/** Of the subtask: calls that did something and worked, and how often the last one came in a row. */
+/** Of the subtask: calls that did something or looked, and worked; and how often the last one came in a row. */
 type Progress = { successfulActions: number; lastCall: { key: string; count: number } }
 
 export class StepCalls {
@@ -78,6 +78,8 @@ export class StepCalls {
       }
       if (later.length > 0) await wait(BETWEEN_ACTIONS_MS)
     }
+    // A step may be only to read something. The model has seen it when it calls again.
+    if (looks.length > 0 && !this.outcome.error) this.progress.successfulActions++
     return this.#answers
   }
 
@@ -189,12 +191,16 @@ export class StepCalls {
     return allowed ? null : reason || 'App not allowed'
   }
 
-  /** A question may have come up since the model has looked, such as whether to replace a file: an Enter would answer it. */
+  /**
+   * A question may have come up since the model has looked, such as whether to replace a file: an Enter would answer it. Where
+   * the one that it saw has closed, the Enter would go into the user's text.
+   */
   async #refuseOtherWindow({ name, args }: CuaToolCall): Promise<CuaActionResult | null> {
     if (!KEYBOARD_TOOLS.has(name) || args.element_id) return null
     const { activeWindow: seen } = this.#sight.current
     const { activeWindow: front } = await this.#dependencies.windows.listVisibleWindows()
-    if (!seen || !front || front.id === seen.id || (front.ownerPID === seen.ownerPID && !front.isModal)) return null
+    if (!seen || !front || front.id === seen.id) return null
+    if (front.ownerPID === seen.ownerPID && !front.isModal && !seen.isModal) return null
     const window = oneLine(`${front.ownerName} — ${front.title || '[untitled]'}`)
     const reason = `Nothing was done: another window has come to the front (${window}). Look at it first.`
     return { success: false, message: reason, action: { type: 'fail', reason } }
