@@ -195,7 +195,8 @@ export interface SystemHost {
   /** An empty text on success, else the system's error. */
   openFile(path: string): Promise<string>
   showInFolder(path: string): void
-  onWake(run: (event: 'resume' | 'unlock-screen') => void): void
+  /** `asleepMs` is 0 when only the screen was locked. */
+  onWake(run: (event: 'resume' | 'unlock-screen', asleepMs: number) => void): void
   /** HTTP with the system's proxy and certificates. */
   readonly fetch: typeof fetch
   readonly updater: Updater | null

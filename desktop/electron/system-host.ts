@@ -103,8 +103,12 @@ export function createSystemHost(host: AppHost): SystemHost {
     showInFolder: (path) => shell.showItemInFolder(path),
 
     onWake(run) {
-      powerMonitor.on('resume', () => run('resume'))
-      powerMonitor.on('unlock-screen', () => run('unlock-screen'))
+      let asleepSince = Date.now()
+      powerMonitor.on('suspend', () => {
+        asleepSince = Date.now()
+      })
+      powerMonitor.on('resume', () => run('resume', Date.now() - asleepSince))
+      powerMonitor.on('unlock-screen', () => run('unlock-screen', 0))
     },
 
     fetch: fetchFromWeb,

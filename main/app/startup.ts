@@ -5,6 +5,7 @@
 import timers from 'node:timers/promises'
 import { newestBuild } from '../../desktop/newest-build.js'
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
+import { endCallsAfterSleep } from '../providers/calls-until-sleep.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { followTimeZone } from '../time-zone.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
@@ -117,8 +118,9 @@ function startModelsAndMemory(frame: Frame, services: Services): Promise<void> {
     if (services.dreamScheduler.startDreamScheduler()) logMain('[dream] scheduler started')
   })
   attempt('[daily-memory] not started', () => services.dailyMemory.startDailyMemoryTimers())
-  shell.system.onWake((event) => {
+  shell.system.onWake((event, asleepMs) => {
     if (event !== 'resume') return
+    endCallsAfterSleep(asleepMs)
     // Most computers sleep each night, and a timer of a day would ring every third.
     attempt('[daily-memory] not resumed', () => services.dailyMemory.startDailyMemoryTimers())
     attempt('[dream] not resumed', () => services.dreamScheduler.catchUpAfterSleep())

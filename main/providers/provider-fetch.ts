@@ -1,6 +1,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 import { withoutKey } from '../redact-secrets.ts'
+import { callSignal } from './calls-until-sleep.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
 import { tellsOfSpentCredit } from './provider-errors.ts'
 import { learnRefusedField, withoutRefusedFields } from './refused-fields.ts'
@@ -32,7 +33,8 @@ export async function providerFetch(
   send = fetch,
 ): Promise<Response> {
   const body = withoutRefusedFields(`${address}`, options.body)
-  const answer = await send(address, { ...options, body })
+  const signal = callSignal(`${address}`, options.signal)
+  const answer = await send(address, { ...options, body, signal })
   if (answer.ok) {
     if (isOfType(answer, 'text/event-stream')) return withTexts(answer)
     const isStreamWanted = isOfType(answer, 'application/json') && String(body).includes('"stream":true')

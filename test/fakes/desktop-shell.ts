@@ -333,7 +333,7 @@ export class FakeSystem implements SystemHost {
   fetch: typeof fetch = async () => {
     throw new Error('The fake desktop has no network')
   }
-  readonly woken = new Signal<['resume' | 'unlock-screen']>()
+  readonly woken = new Signal<['resume' | 'unlock-screen', number]>()
   readonly onWake = this.woken.on
 
   readonly secrets = {

@@ -1,7 +1,7 @@
-import type { Off } from '../../desktop-shell.ts'
+import type { Off, SystemHost } from '../../desktop-shell.ts'
 import type { AppPages } from '../app-pages.ts'
 
-type Event = 'resume' | 'unlock-screen'
+type Listener = Parameters<SystemHost['onWake']>[0]
 
 const CHECK_MS = 1_000
 const ASLEEP_MS = 3_000
@@ -15,7 +15,7 @@ const REPORT_SCREEN_STATE = `(async () => {
 
 /** Notices that the computer was asleep by the clock, which has then moved on further than the timer. */
 export class WakeWatch {
-  readonly #listeners: ((event: Event) => void)[] = []
+  readonly #listeners: Listener[] = []
   readonly #stop: Off[] = []
   readonly #pages: AppPages
 
@@ -23,7 +23,7 @@ export class WakeWatch {
     this.#pages = pages
   }
 
-  onWake(run: (event: Event) => void) {
+  onWake(run: Listener) {
     this.#listeners.push(run)
     if (this.#listeners.length === 1) this.#start()
   }
@@ -36,7 +36,7 @@ export class WakeWatch {
     let lastCheck = Date.now()
     const timer = setInterval(() => {
       const now = Date.now()
-      if (now - lastCheck > ASLEEP_MS) this.#announce('resume')
+      if (now - lastCheck > ASLEEP_MS) this.#announce('resume', now - lastCheck)
       lastCheck = now
     }, CHECK_MS).unref()
     this.#stop.push(() => clearInterval(timer), this.#watchScreenLock())
@@ -46,7 +46,7 @@ export class WakeWatch {
   #watchScreenLock(): Off {
     let locked = false
     this.#pages.hear('screen', (state) => {
-      if (locked && state === 'unlocked') this.#announce('unlock-screen')
+      if (locked && state === 'unlocked') this.#announce('unlock-screen', 0)
       locked = state === 'locked'
     })
     return this.#pages.onLoaded((page) => {
@@ -57,7 +57,7 @@ export class WakeWatch {
     })
   }
 
-  #announce(event: Event) {
-    for (const run of this.#listeners) run(event)
+  #announce(...event: Parameters<Listener>) {
+    for (const run of this.#listeners) run(...event)
   }
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { createCreditTracker, createProviderManager, providerEntry } from '../../../test/fakes/model-providers.ts'
 import { type Answer, chat, json, startOutside } from '../../../test/fakes/outside.ts'
+import { endCallsAfterSleep } from '../calls-until-sleep.ts'
 import { providerFetch } from '../provider-fetch.ts'
 import type { CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { CompletionTransport } from './completion-transport.ts'
@@ -395,6 +396,22 @@ test('a key that a service repeats in its refusal goes no further', async () => 
   const request = { method: 'POST', headers: { authorization: 'Bearer my-secret' }, body: '{}' }
   const answer = await providerFetch(`${outside.base}/${A.split(' ')[1]}`, request)
   assert.match(await answer.text(), /"Denied for Bearer <redacted>"/)
+})
+
+test('a call ends with a long sleep of the computer, unless its model slept there as well', async () => {
+  const ended: string[] = []
+  const hang: typeof fetch = (address, { signal } = {}) =>
+    new Promise(() => signal?.addEventListener('abort', () => ended.push(`${address}: ${signal.reason.message}`)))
+  const stop = new AbortController()
+  for (const host of ['api.example.com', 'localhost:1234']) {
+    void providerFetch(`http://${host}`, { signal: stop.signal }, hang)
+  }
+  endCallsAfterSleep(10_000)
+  assert.deepEqual(ended, [])
+  endCallsAfterSleep(3_600_000)
+  assert.deepEqual(ended, ['http://api.example.com: terminated'])
+  stop.abort(new Error('stopped'))
+  assert.deepEqual(ended.slice(1), ['http://localhost:1234: stopped'])
 })
 
 test('a model on this machine is never replaced; a daemon that is down is started', async () => {
