@@ -15,7 +15,9 @@ export function connectorToolsToChatTools(
     async execute(args, { signal }) {
       const result = asRecord(await service.callTool(name, args, signal))
       // The colleague or the issue that the user has in mind may stand at the end of a list.
-      return fitsAnswer(result) ? result : { ...(await keepWhole(JSON.stringify(result, null, 2))), ...result }
+      return fitsAnswer(result)
+        ? result
+        : { ...(await keepWhole(JSON.stringify(result, null, 2))), ...listsLast(result) }
     },
   }))
 }
@@ -23,4 +25,10 @@ export function connectorToolsToChatTools(
 /** Models and MCP clients take a record only, but services answer with lists, too. */
 export function asRecord(result: unknown): Record<string, unknown> {
   return isRecord(result) ? result : { result }
+}
+
+/** Many services say behind the list that it goes on, and the end is cut off. */
+function listsLast(result: Record<string, unknown>): Record<string, unknown> {
+  const rank = (value: unknown) => Number(Array.isArray(value))
+  return Object.fromEntries(Object.entries(result).toSorted(([, one], [, other]) => rank(one) - rank(other)))
 }

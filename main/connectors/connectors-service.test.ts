@@ -225,15 +225,17 @@ test('the chat can read a long answer to its end', async () => {
   const read = async (body: string) => {
     proxyAnswer = { ok: true, status: 200, body }
     const turn = { signal: new AbortController().signal } as ToolTurn
-    const answer = await tool!.execute({ app: 'trello', url: 'https://api.trello.com/1/x' }, turn)
-    const [path = ''] = /\/\S+\.txt/.exec(`${(answer as { note?: string }).note}`) ?? []
+    const shown = JSON.stringify(await tool!.execute({ app: 'trello', url: 'https://api.trello.com/1/x' }, turn))
+    const [path = ''] = /\/\S+\.txt/.exec(shown) ?? []
     const whole = path && readFileSync(path, 'utf8')
     if (path) rmSync(path)
-    return whole
+    return { shown, whole }
   }
-  assert.equal(await read('[{"name":"Garden"}]'), '')
-  assert.match(await read(JSON.stringify([...Array(900).fill({ name: 'Garden' }), { name: 'Ann' }])), /"Ann"/)
-  assert.match(await read(`${'x'.repeat(5_000)}Ann`), /Ann$/)
+  assert.equal((await read('[{"name":"Garden"}]')).whole, '')
+  assert.match((await read(`${'x'.repeat(5_000)}Ann`)).whole, /Ann$/)
+  const { shown, whole } = await read(JSON.stringify({ cards: [...Array(2_000).fill('Garden'), 'Ann'], next: 'page2' }))
+  assert.match(whole, /"Ann"/)
+  assert.match(shown.slice(0, 500), /page2/, 'its end is not shown')
 })
 
 test('a service without tools of its own is reached with the access that the user has given to it', async () => {
