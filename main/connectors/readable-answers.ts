@@ -121,8 +121,17 @@ function toUsersTime(moment: Record<string, unknown>) {
 function readPiece(piece: unknown): unknown {
   if (!isRecord(piece)) return undefined
   if (piece.paragraphMarker) return '' // in Google Slides, before each paragraph
+  if (piece.type === 'hardBreak') return '\n' // in Jira
   const { content } = isRecord(piece.textRun) ? piece.textRun : {}
-  const text = piece.plain_text ?? content ?? (piece.type === 'text' ? piece.text : undefined)
+  const text =
+    piece.plain_text ?? content ?? readInserted(piece.attrs) ?? (piece.type === 'text' ? piece.text : undefined)
   const [, address] = /"(?:href|url)":"(http[^"]+)"/.exec(JSON.stringify(piece)) ?? []
-  return isText(text) && address ? `[${text}](${address})` : text
+  return isText(text) && address && address !== text ? `[${text}](${address})` : text
+}
+
+/** A mention, a day or a link to another issue in Jira. */
+function readInserted(attributes: unknown): unknown {
+  if (!isRecord(attributes)) return undefined
+  const { text, url, timestamp } = attributes
+  return text ?? url ?? (timestamp && new Date(Number(timestamp)).toLocaleDateString('sv', { timeZone: 'UTC' }))
 }
