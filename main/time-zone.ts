@@ -10,6 +10,12 @@ export function describeToday(now = Date.now()): string {
   return `Today is ${date} (time zone: ${getTimeZone()}).`
 }
 
+/** A moment such as 2027-01-04T09:00:00+01:00. */
+export function toUsersClock(time: Date): string {
+  const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
+  return local + `${time}`.replace(/.*GMT(...)(..).*/, '$1:$2')
+}
+
 /** Node asks the system for its time zone only once. After a journey, agents would go on by the clocks at home. */
 export function followTimeZone(): void {
   setInterval(() => {

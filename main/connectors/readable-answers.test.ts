@@ -19,6 +19,9 @@ const subject = { title: 'Basket', url: `${GITHUB}/issues/5` }
 const file = { path: 'a.md', encoding: 'base64', content: 'R3LDvMOfZQo=\n' }
 const text = (text: string) => ({ type: 'text', text })
 const linked = { ...text('gone'), marks: [{ type: 'link', attrs: { href: 'https://x.example' } }] }
+const mention = { type: 'mention', attrs: { id: '5', text: '@Ann' } }
+const day = { type: 'date', attrs: { timestamp: '1799366400000' } }
+const related = { type: 'inlineCard', attrs: { url: 'https://x.example/SHOP-2' } }
 const inUtc = (time: string) => ({ dateTime: `2027-01-05T${time}:00.0000000`, timeZone: 'UTC' })
 const inNewYork = (time: string) => ({ dateTime: `2027-01-${time}:00`, timeZone: 'America/New_York' })
 const HTML = `<style>p{}</style>
@@ -59,6 +62,47 @@ const answers = [
     url: 'https://api.atlassian.com/ex/jira/1/rest/api/3/issue/SHOP-1',
     answer: { self: 'x', fields: { customfield_1: null, description: { content: [text('It is '), linked] } } },
     plain: { fields: { description: { content: 'It is [gone](https://x.example)' } } },
+  },
+  {
+    url: 'https://api.atlassian.com/ex/jira/1/rest/api/3/issue/SHOP-1/comment',
+    answer: { body: { content: [mention, text(' by '), day, { type: 'hardBreak' }, related] } },
+    plain: { body: { content: '@Ann by 2027-01-08\nhttps://x.example/SHOP-2' } },
+  },
+  {
+    url: 'https://api.trello.com/1/cards/1',
+    answer: { due: '2027-01-09T01:00:00.000Z', badges: {} },
+    plain: { due: '2027-01-08T20:00:00-05:00' },
+  },
+  {
+    url: 'https://api.clickup.com/api/v2/task/1',
+    answer: {
+      status: { status: 'to do', color: '#fff' },
+      due_date: '1799420400000',
+      orderindex: '4.00',
+      custom_fields: [
+        { id: 'f1', name: 'Region', type_config: { options: [{ name: 'East', orderindex: 3 }] }, value: 3 },
+        { id: 'f2', name: 'Topics', type_config: { options: [{ id: 'o1', label: 'Roses' }] }, value: ['o1'] },
+        { id: 'f3', name: 'Floor', type_config: {} },
+      ],
+    },
+    plain: {
+      status: 'to do',
+      due_date: '2027-01-08T10:00:00-05:00 (1799420400000)',
+      custom_fields: [
+        { id: 'f1', name: 'Region', value: 'East' },
+        { id: 'f2', name: 'Topics', value: ['Roses'] },
+      ],
+    },
+  },
+  {
+    url: 'https://api.airtable.com/v0/app1/Clients',
+    answer: { records: [{ fields: { color: 'red', Logo: [{ filename: 'a.png', thumbnails: { small: {} } }] } }] },
+    plain: { records: [{ fields: { color: 'red', Logo: [{ filename: 'a.png' }] } }] },
+  },
+  {
+    url: 'https://acme.my.salesforce.com/services/data/v61.0/query?q=SELECT Name FROM Lead',
+    answer: { records: [{ attributes: { type: 'Lead', url: '/x' }, CreatedDate: '2027-01-09T01:00:00.000+0000' }] },
+    plain: { records: [{ attributes: { type: 'Lead' }, CreatedDate: '2027-01-08T20:00:00-05:00' }] },
   },
   {
     url: 'https://graph.microsoft.com/v1.0/me/messages',

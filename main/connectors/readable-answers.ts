@@ -5,7 +5,8 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { mailToText, withoutGaps } from '../model-text/html-text.ts'
 import { parseJson } from '../parse-json.ts'
-import { getTimeZone } from '../time-zone.ts'
+import { getTimeZone, toUsersClock } from '../time-zone.ts'
+import { isClickupAddress, toPlainClickup } from './clickup-texts.ts'
 import { isGithubAddress, toPlainGithub, withEncodedFile, withNextPage } from './github-texts.ts'
 import { isGmailAddress, withEncodedMail, withReadableMails } from './google/readable-mails.ts'
 
@@ -40,11 +41,28 @@ const REMARKS: Record<string, RegExp> = {
     accountType hierarchyLevel simplified projectTypeKey`,
   'graph.microsoft.com': named`
     @odata\.(?!nextLink|count).+ changeKey conversationIndex parentFolderId internetMessageId webLink inferenceClassification`,
+  'api.hubapi.com/crm/v3/objects/': named`createdAt updatedAt archived hs_object_id`,
+  'api.hubapi.com/crm/v3/properties/': named`
+    createdAt updatedAt archived displayOrder groupName fieldType modificationMetadata formField dataSensitivity
+    externalOptions hasUniqueValue hubspotDefined hidden calculated`,
+  'api.hubapi.com': named``,
+  'api.airtable.com/v0/meta/': named`color isReversed prefersSingleRecordLink inverseLinkFieldId isValid`,
+  'api.airtable.com': named``,
+  'app.asana.com': named`
+    resource_type hearted hearts num_hearts liked likes num_likes is_formula_field is_value_read_only enabled color
+    assignee_status photo`,
+  'api.clickup.com': named`
+    color initials profilePicture avatar watchers sharing permission_level text_content project team_id custom_item_id
+    features access hide_from_guests tag_.+ role_.+ last_active date_joined date_invited invited_by group_assignees locations`,
+  'salesforce.com/services/data/': named`url`,
 }
 
 function named({ raw: [names = ''] }: TemplateStringsArray): RegExp {
   return new RegExp(`^(?:${names.trim().replace(/\s+/g, '|')})$`)
 }
+
+/** Models would name that hour to the user, or the day after. */
+const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:[\d:.]+(?:Z|\+00:?00)$/
 
 /** Linear names no more unless it is asked to, and only tells whether there are others when it is asked for that, too. */
 const LINEAR_PAGE_SIZE = 50
@@ -60,10 +78,12 @@ export async function withReadableAnswer(url: string, answer: string): Promise<s
   const remarks = findRemarks(url)
   if (!remarks || parseJson(answer) === undefined) return answer
   const isGithubs = isGithubAddress(url)
+  const toPlainPart = isGithubs ? toPlainGithub : isClickupAddress(url) ? toPlainClickup : toPlain
   // Called for the innermost values first.
   const plain: unknown = JSON.parse(answer, (name, value) => {
     if (name && (value === null || (remarks.test(name) && !url.includes(name)))) return undefined
-    return isGithubs ? toPlainGithub(name, value) : toPlain(name, value)
+    const moment = isText(value) && UTC_TIME.test(value) && Date.parse(value)
+    return toPlainPart(name, moment ? toUsersClock(new Date(moment)) : value)
   })
   return JSON.stringify(isGithubs ? withNextPage(url, plain) : plain)
 }
@@ -75,7 +95,8 @@ export function withEncodedText(url: string, body: string): string {
 
 function findRemarks(url: string): RegExp | undefined {
   const { hostname, pathname } = URL.parse(url) ?? {}
-  return Object.entries(REMARKS).find(([place]) => `${hostname}${pathname}`.startsWith(place))?.[1]
+  const address = `${hostname}${pathname}`.replace(/^[\w.-]+\.(?=salesforce\.com\/)/, '') // each company has its own
+  return Object.entries(REMARKS).find(([place]) => address.startsWith(place))?.[1]
 }
 
 function toPlain(name: string, value: unknown): unknown {
@@ -88,6 +109,7 @@ function toPlain(name: string, value: unknown): unknown {
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(mailToText(value.content)) // in Outlook and Teams
+  if (isRecord(value.thumbnails)) return { ...value, thumbnails: undefined } // with a file in Airtable
   if (isRecord(value.start) && isRecord(value.end) && !lastsWholeDays(value)) {
     return { ...value, start: toUsersTime(value.start), end: toUsersTime(value.end) }
   }
