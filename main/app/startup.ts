@@ -168,6 +168,7 @@ function startLocalPrograms(frame: Frame, services: Services): Promise<void> {
 
 function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
+  attempt('[org] shown organisation not known', () => services.shownOrganisation.restore())
 }
 
 function startAgents(

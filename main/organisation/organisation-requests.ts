@@ -1,14 +1,11 @@
 /** What the pages ask of the organisation. Refusals cross as sentences; those of changes to the chart are logged, too. */
-import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage, settle } from '../../window-bridge/result.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
-import type { TarvioEngine } from '../engine/index.ts'
-import type { OrganisationMemories } from '../memory/index.ts'
 import type { createOrganisation } from './create-organisation.ts'
+import type { ShownOrganisation } from './shown-organisation.ts'
 
 type Dependencies = ReturnType<typeof createOrganisation> & {
-  tarvioEngine: Pick<TarvioEngine, 'setActiveOrgIdHint'>
-  organisationMemories: Pick<OrganisationMemories, 'setActiveOrgIdHint'>
+  shownOrganisation: Pick<ShownOrganisation, 'show'>
   log: (message: string) => void
 }
 
@@ -33,14 +30,7 @@ export function answerOrganisationRequests(answer: AnswerRequest, dependencies: 
 }
 
 function answerChartRequests(answer: AnswerRequest, dependencies: Dependencies) {
-  const {
-    orgFiles,
-    orgChartOperations: chart,
-    managerSeats: seats,
-    tarvioEngine,
-    organisationMemories,
-    log,
-  } = dependencies
+  const { orgFiles, orgChartOperations: chart, managerSeats: seats, shownOrganisation, log } = dependencies
   const logged =
     (what: string) =>
     (message: string): void =>
@@ -118,8 +108,7 @@ function answerChartRequests(answer: AnswerRequest, dependencies: Dependencies) 
   )
   answer('dori:set-brain-active-org', (orgId) => {
     log(`[ipc] SET_BRAIN_ACTIVE_ORG -> ${quote(orgId)}`)
-    tarvioEngine.setActiveOrgIdHint(orgId ?? null)
-    organisationMemories.setActiveOrgIdHint(orgId || DEFAULT_ORG_ID)
+    shownOrganisation.show(orgId ?? null)
     return { success: true as const }
   })
 }

@@ -8,18 +8,21 @@ import { answerDeliveryRequests, answerReviewRequests } from '../deliveries/deli
 import { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { answerSubscriptionRequests, createSubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import type { TarvioEngine } from '../engine/index.ts'
+import { JsonRecordFile } from '../files/json-record-file.ts'
 import type { OrganisationMemories } from '../memory/index.ts'
 import type { ChartServices } from '../organisation/chart-services.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { answerOrganisationRequests } from '../organisation/organisation-requests.ts'
+import { ShownOrganisation } from '../organisation/shown-organisation.ts'
 import type { ChatServices } from './chat-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 export type OrganisationServices = ReturnType<typeof createOrganisationServices>
 
-type Dependencies = Pick<ChartServices, 'channelSeeder' | 'organisationMemories'> &
+type Dependencies = Pick<ChartServices, 'channelSeeder'> &
   Pick<DeliverySurroundings, 'agentManager' | 'channels' | 'broadcastToWindows'> & {
     frame: Frame
+    organisationMemories: OrganisationMemories
     chat: () => Pick<ChatServices, 'tarvioEngine' | 'chatModels'>
     askCli: (prompt: string) => Promise<string>
   }
@@ -58,6 +61,15 @@ export function createOrganisationServices({ frame, chat, askCli, ...others }: D
   return {
     ...organisation,
     ...deliveries,
+    shownOrganisation: new ShownOrganisation({
+      ...others,
+      ...organisation,
+      tarvioEngine: () => chat().tarvioEngine,
+      file: new JsonRecordFile({
+        locate: () => accounts.getAccountTarvioPath('shown-organisation.json'),
+        log: (message) => logMain(`[org] shown-organisation.json ${message}`),
+      }),
+    }),
     accountSubscriptions,
     subscriptionTools: createSubscriptionTools({
       accountSubscriptions,
@@ -70,7 +82,6 @@ type OrganisationPages = ServedPages &
   OrganisationServices & {
     agentManager: AgentManager
     tarvioEngine: TarvioEngine
-    organisationMemories: OrganisationMemories
   }
 
 export function serveOrganisationPages(services: OrganisationPages): void {

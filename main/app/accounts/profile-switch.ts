@@ -130,6 +130,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('usage ledger load', () => services.creditTracker.initialize())
     this.#stepAtOnce('provider reset', () => services.providerManager.resetForAccountProfile())
     this.#stepAtOnce('engine reset', () => services.tarvioEngine.resetForAccountProfile())
+    this.#stepAtOnce('shown organisation', () => services.shownOrganisation.restore())
     services.spawnPlans.forgetAll()
     this.#stepAtOnce('engine persistence remount', () => {
       services.chatHistory.mount()
