@@ -11,6 +11,10 @@ export type ExternalContext = {
 /** How the tab of a conversation outside begins, which no page shows. */
 export const EXTERNAL_TAB = 'external:'
 
+export function externalTabId({ connector, accountId, threadKey }: ExternalContext): string {
+  return `${EXTERNAL_TAB}${connector}:${accountId}:${threadKey}`
+}
+
 /** For tools that must answer somewhere although nobody set a context. */
 export const DEFAULT_EXTERNAL_CONTEXT: ExternalContext = {
   connector: 'desktop',

@@ -5,7 +5,12 @@ export { ChatMemory } from './chat-memory.ts'
 export { ChatModels, SMALL_MODEL_BLOCKLIST } from './chat-models.ts'
 export type { ChatPersistence, SavedChatSession } from './chat-persistence.ts'
 export { answerChatRequests } from './chat-requests.ts'
-export { DEFAULT_EXTERNAL_CONTEXT, EXTERNAL_TAB, type ExternalContext, isExternalContext } from './external-context.ts'
+export {
+  DEFAULT_EXTERNAL_CONTEXT,
+  type ExternalContext,
+  externalTabId,
+  isExternalContext,
+} from './external-context.ts'
 export { ChatHistory } from './history/chat-history.ts'
 export { answerChatHistoryRequests } from './history/chat-history-requests.ts'
 export type { ConnectedContext, MainChatMessage, MainChatSession } from './main-chat-session.ts'

@@ -10,7 +10,7 @@ import { readExternalBridgeContext } from '../cli/external-bridge-context.ts'
 import { MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 import type { DesktopMcpTools } from '../computer-use/mcp/desktop-mcp-tools.ts'
 import { CUA_MCP_TOOLS } from '../computer-use/mcp/desktop-tool-definitions.ts'
-import { DEFAULT_EXTERNAL_CONTEXT } from '../engine/external-context.ts'
+import { DEFAULT_EXTERNAL_CONTEXT, externalTabId } from '../engine/external-context.ts'
 import { noteAccount } from '../mcp-stdio/same-account.ts'
 import { serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { callMainProcess } from './call-main-process.ts'
@@ -81,8 +81,10 @@ export async function runTarvioCuaMcpServer({
       requireSameAccount()
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
-      const origin = TOLD_ORIGIN.includes(method) ? readOrigin(environment) : {}
-      const told = { ...args, ...identity, ...origin, chat_tab_id: chatTabId }
+      const outside = readOutsideContext(environment)
+      const origin = TOLD_ORIGIN.includes(method) ? (outside ?? DEFAULT_EXTERNAL_CONTEXT) : {}
+      const chat_tab_id = outside ? externalTabId(outside) : chatTabId
+      const told = { ...args, ...identity, ...origin, chat_tab_id }
       return wrapResult(await callMainProcess(folder, method, told, signal))
     },
   }
@@ -105,9 +107,8 @@ const TOLD_ORIGIN = ['subscription_create', 'agent_message_teammate']
  * Where the message has come from that the CLI is answering, so that news of an agent go there. It must not be the model's
  * choice: the news are for whoever asks.
  */
-function readOrigin({ TARVIO_ANSWERS_OUTSIDE, TARVIO_TARVIO_ROOT = '' }: NodeJS.ProcessEnv): object {
-  const context = TARVIO_ANSWERS_OUTSIDE ? readExternalBridgeContext(TARVIO_TARVIO_ROOT, Date.now()) : null
-  return context ?? DEFAULT_EXTERNAL_CONTEXT
+function readOutsideContext({ TARVIO_ANSWERS_OUTSIDE, TARVIO_TARVIO_ROOT = '' }: NodeJS.ProcessEnv) {
+  return TARVIO_ANSWERS_OUTSIDE ? readExternalBridgeContext(TARVIO_TARVIO_ROOT, Date.now()) : null
 }
 
 /** The CLIs show a refusal as a failed call. */

@@ -190,8 +190,9 @@ test('the user who wants to hear when an agent is done does so where nobody wait
   }
 })
 
-test('who asks from a phone gets the news there, and who asks at the desktop here', async (t) => {
-  const { worker, openCli, accountSubscriptions, accounts } = await openOffice(t)
+test('who asks from a phone gets the news there, and who asks at the desktop here; each works where they asked', async (t) => {
+  const { worker, openCli, accountSubscriptions, accounts, ...office } = await openOffice(t)
+  const { tarvioEngine, orgChartOperations, deliveryStore } = office
   accountSubscriptions.initSubscriptionService('test')
   t.after(() => accountSubscriptions.close())
   const phone = { connector: 'telegram', accountId: 'default', threadKey: '7' } as const
@@ -199,10 +200,19 @@ test('who asks from a phone gets the news there, and who asks at the desktop her
   const locateFile = () => join(root, EXTERNAL_BRIDGE_CONTEXT_FILE)
   new ExternalBridgeContext({ locateFile, now: Date.now }).writeExternalBridgeContext(phone)
 
+  const orgs = ['Bakery', 'Garage'].map((name) => orgChartOperations.createOrg(name).id)
+  tarvioEngine.setActiveOrgIdHint(orgs[0]!)
+  tarvioEngine.noteCliPrompt('external:telegram:default:7')
+  tarvioEngine.setActiveOrgIdHint(orgs[1]!)
+
   const wish = { agentName: worker.name, userIntent: 'When it is done', mode: 'once', threadKey: 'of somebody else' }
-  for (const outside of ['1', undefined]) {
+  for (const [at, outside] of ['1', undefined].entries()) {
     const environment = { TARVIO_ANSWERS_OUTSIDE: outside, TARVIO_TARVIO_ROOT: root }
-    await openCli('mcp-agent', environment)('tools/call', { name: 'subscription_create', arguments: wish })
+    const request = openCli('mcp-agent', environment)
+    await request('tools/call', { name: 'subscription_create', arguments: wish })
+    const delivery = { title: `Report ${at}`, summary: 'Rye: 12 loaves' }
+    const { content } = await request('tools/call', { name: 'tarvio_publish_delivery', arguments: delivery })
+    assert.equal(deliveryStore.getById(JSON.parse(content[0]!.text).id)?.orgId, orgs[at])
   }
   const threads = accountSubscriptions.list().map(({ threadKey }) => threadKey)
   assert.deepEqual(threads.sort(), ['7', 'main-chat'])

@@ -229,6 +229,7 @@ const QUIET_ENGINE: ExternalBridgeDependencies['engine'] = {
   abort() {},
   getTabModel: () => null,
   getFirstTabId: () => null,
+  noteCliPrompt: (tabId) => assert.equal(tabId, THREAD),
 }
 
 async function startBridge(

@@ -8,8 +8,8 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CliDispatcher } from '../../app/cli-dispatcher.ts'
 import {
-  EXTERNAL_TAB,
   type ExternalContext,
+  externalTabId,
   type FactExtraction,
   type TarvioEngine,
   type UserFacts,
@@ -34,7 +34,7 @@ const MAX_WAIT_FOR_MODELS_MS = 60_000
 export type ExternalBridgeDependencies = {
   /** Of the account that is mounted now: the daemon has no other. */
   getToken: () => string
-  engine: Pick<TarvioEngine, 'sendMessage' | 'abort' | 'getTabModel' | 'getFirstTabId'>
+  engine: Pick<TarvioEngine, 'sendMessage' | 'abort' | 'getTabModel' | 'getFirstTabId' | 'noteCliPrompt'>
   cliDispatcher: Pick<CliDispatcher, 'isCliModel' | 'send' | 'abort'>
   userFacts: Pick<UserFacts, 'getUserMemoryCliPrefix'>
   factExtraction: Pick<FactExtraction, 'extractUserMemoryFromText'>
@@ -151,8 +151,9 @@ export class ExternalBridgeServer {
     }
     await this.#mayAnswer.promise
     const prepared = await this.#dependencies.prepareMedia(envelope.media ?? [])
-    const tabId = `${EXTERNAL_TAB}${connector}:${accountId}:${threadKey}`
-    const { threads } = this.#dependencies
+    const tabId = externalTabId(externalContext)
+    const { engine, threads } = this.#dependencies
+    engine.noteCliPrompt(tabId)
     const notes = this.#notes.get(tabId) ?? new ConversationNotes()
     this.#notes.set(tabId, notes)
     threads.resume(tabId)
