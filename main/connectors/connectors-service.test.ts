@@ -111,7 +111,9 @@ test('the tools follow the services that are connected in either way and work', 
 test('a model is told which services are connected', () => {
   assert.equal(service.getConnectedServicesSummary(), 'none')
   connected = ['gmail', 'github']
-  assert.equal(service.getConnectedServicesSummary(), 'Gmail (ada@example.com), GitHub')
+  apps = ['github', 'google_sheets', 'hubspot']
+  assert.equal(service.getConnectedServicesSummary(), 'Gmail (ada@example.com), GitHub, Google Sheets, Hubspot')
+  apps = []
   broken = { gmail: 'dead', github: 'stale' } // the second may only be busy
   assert.match(
     service.getConnectedServicesSummary(),

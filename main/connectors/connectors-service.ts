@@ -2,7 +2,7 @@
  * Turns the services that the user has connected into tools for models. Which there are is asked anew for every turn, so they
  * come and go with the services.
  */
-import { accessNote, findConnector } from '../../window-bridge/connector-catalog.ts'
+import { accessNote, connectorIdOfApp, findConnector, prettifyLabel } from '../../window-bridge/connector-catalog.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { readAnswerStart, requireText } from '../answer-start.ts'
 import { cutText, markCut } from '../cut-text.ts'
@@ -130,13 +130,18 @@ export class ConnectorsService {
 
   /** Names them for a model. */
   getConnectedServicesSummary(): string {
-    const { connectorManager, healthDaemon } = this.#dependencies
+    const { connectorManager, connectedApps, healthDaemon } = this.#dependencies
+    const noteOf = (key: string) => accessNote(healthDaemon.getHealth(key).state)
     const states = connectorManager.listPublicStates().filter(({ connected }) => connected)
-    const names = states.map(({ id, userEmail }) => {
-      const note = accessNote(healthDaemon.getHealth(id).state)
-      return findConnector(id)!.name + (userEmail ? ` (${userEmail})` : '') + note
+    const own = states.map(({ id, userEmail }) => {
+      return findConnector(id)!.name + (userEmail ? ` (${userEmail})` : '') + noteOf(id)
     })
-    return names.join(', ') || 'none'
+    const ofPipedream = connectedApps.listPipedreamApps().flatMap((slug) => {
+      const id = connectorIdOfApp(slug)
+      const isOwn = states.some((state) => state.id === id)
+      return isOwn ? [] : (findConnector(id)?.name ?? prettifyLabel(id)) + noteOf(healthKeyOf(slug))
+    })
+    return [...own, ...ofPipedream].join(', ') || 'none'
   }
 
   /** A page may name another connector of Google. Models could too, and the token of no other service may reach Google. */

@@ -90,7 +90,7 @@ const CONNECTORS = `## 1. Connectors / MCP tools (FASTEST — always check first
 A service that has a connector is always used through it, never through a browser:
 - Gmail: \`tarvio_gmail_*\`, the account that the user has connected in Tarvio. Only where you have none of these, another Gmail connector (\`mcp__claude_ai_Gmail__gmail_*\`). Never open the Gmail website in the browser.
 - Google Calendar, Notion and Figma: their connectors.
-- Any other service with an MCP tool: that tool.
+- Any other connected service: its own MCP tool, or else \`tarvio_connector_request\`, which sends requests to the service's API.
 
 The rule: if there's a connector for it, the connector is ALWAYS faster and more accurate than a browser. Check your available tools before reaching for the browser.`
 
