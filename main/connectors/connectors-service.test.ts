@@ -11,7 +11,7 @@ import { connectorToolsToChatTools } from './chat-tools.ts'
 import type { ConnectorHealth } from './connector-health-daemon.ts'
 import { ConnectorsService } from './connectors-service.ts'
 import type { PipedreamProxyRequest } from './pipedream.ts'
-import { WENT_WELL } from './readable-answers.ts'
+import { adviceFor, WENT_WELL } from './readable-answers.ts'
 
 const DRIVE = 'GET www.googleapis.com/drive/v3/files'
 const outside = await startOutside()
@@ -208,6 +208,10 @@ const requestAnswers = [
   { proxy: { ok: true, status: 200, body: '[{"id": 1}]' }, answer: [{ id: 1 }] },
   { proxy: { ok: true, status: 200, body: 'x'.repeat(5_000) }, answer: { text: `${'x'.repeat(4_000)}\n[truncated]` } },
   { proxy: { ok: false, status: 404, body: 'gone' }, answer: { error: true, status: 404, message: 'gone' } },
+  {
+    proxy: { ok: false, status: 401, body: 'expired' },
+    answer: { error: true, status: 401, message: `expired${adviceFor(401)}` },
+  },
 ]
 for (const { proxy, answer } of requestAnswers) {
   test(`an app's answer with status ${proxy.status} and "${proxy.body.slice(0, 10)}" reaches the model`, async () => {

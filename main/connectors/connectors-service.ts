@@ -24,7 +24,7 @@ import { searchGmail, sendGmail } from './google/gmail.ts'
 import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-specs.ts'
 import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
 import { CONNECTORS_WITH_TOOLS, healthKeyOf, pipedreamSlugOf } from './pipedream-slugs.ts'
-import { WENT_WELL, withEncodedText, withReadableAnswer } from './readable-answers.ts'
+import { adviceFor, WENT_WELL, withEncodedText, withReadableAnswer } from './readable-answers.ts'
 import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
 import { fetchWithToken } from './token-fetch.ts'
 
@@ -171,7 +171,11 @@ export class ConnectorsService {
       ? { ok: response.ok, status: response.status, body: await readAnswerStart(response, MAX_READ_LENGTH) }
       : await pipedream.pipedreamProxyRequest({ appSlug: app, url, ...request })
     if (!answer.ok) {
-      return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
+      return {
+        error: true,
+        status: answer.status,
+        message: cutText(answer.body, MAX_ERROR_LENGTH) + adviceFor(answer.status),
+      }
     }
     const data = parseJson(await withReadableAnswer(url, answer.body))
     if (data !== undefined) return data

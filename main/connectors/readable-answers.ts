@@ -13,6 +13,13 @@ import { isGmailAddress, withEncodedMail, withReadableMails } from './google/rea
 /** For an answer without a word, as Outlook gives to a mail: some models would send it again. */
 export const WENT_WELL = '(It went well. The service has answered nothing else.)'
 
+/** Behind an answer: an agent that works by the clock would fail again and again, and the user would not know why. */
+export function adviceFor(status: number): string {
+  return status === 401
+    ? '\nIf the service takes the access no more, tell the user to reconnect it in the Connectors panel.'
+    : ''
+}
+
 /**
  * By the beginning of the addresses, the names of what nobody misses there: looks, addresses of the API itself, and what is said
  * elsewhere in the same answer. What has to be sent back when something is changed stays, and what the request itself names.

@@ -54,7 +54,7 @@ test("an agent uses the user's own access to a service", async () => {
   for (const name of [' gmail ', 'Gmail OAuth']) assert.equal(await callConnector(name), '{"ok":1}')
   assert.partialDeepStrictEqual(outside.calls, [{ headers: { authorization: 'Bearer token' }, body: { a: 1 } }])
   outside.on('POST gmail.googleapis.com/send', json({ error: 'expired' }, 401))
-  assert.match(await callConnector('gmail'), /^{"error":"expired"}\n.*Tell the user to reconnect it/)
+  assert.match(await callConnector('gmail'), /^{"error":"expired"}\n.*tell the user to reconnect it/)
   outside.on('POST gmail.googleapis.com/send', (_call, response) => void response.writeHead(403).end())
   assert.equal(await callConnector('gmail'), 'Error: HTTP 403')
   outside.on('POST gmail.googleapis.com/send', (_call, response) => void response.writeHead(204).end())

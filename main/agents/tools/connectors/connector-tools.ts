@@ -3,6 +3,7 @@ import { findConnector } from '../../../../window-bridge/connector-catalog.ts'
 import { connectorsMatch } from '../../../../window-bridge/connector-names.ts'
 import { readAnswerStart, requireText } from '../../../answer-start.ts'
 import {
+  adviceFor,
   type ConnectedApps,
   fetchWithToken,
   isWordy,
@@ -83,13 +84,6 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
       return ok ? body : toolErrorResult(`HTTP ${status}: ${body}`)
     }, describeFetchFailure),
   } satisfies AgentToolExecutors
-}
-
-/** An agent that works by the clock would otherwise fail again and again, and the user would not know why. */
-function adviceFor(status: number): string {
-  return status === 401
-    ? '\nThe service takes the access no more. Tell the user to reconnect it in the Connectors panel.'
-    : ''
 }
 
 type Request = { url: string; method?: string; body?: string }
