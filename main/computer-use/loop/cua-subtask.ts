@@ -99,7 +99,7 @@ export class CuaSubtask {
     await wait(Math.max(MIN_SETTLING_MS, settlingMs), undefined, { signal })
     const hasChosenWindow = step.actions.some(({ type, tier }) => type === 'focus_window' && tier !== undefined)
     const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow })
-    if (!this.#verify(before, step).verified) {
+    if (!this.#verify(before, step).verified || this.#mayBeClosing(step)) {
       await wait(SLOW_OUTCOME_MS, undefined, { signal })
       await this.#sight.lookOnceMore()
     }
@@ -198,6 +198,12 @@ export class CuaSubtask {
     }
     this.#run.steps.push(step)
     return step
+  }
+
+  /** A dialog that is still there after its answer. */
+  #mayBeClosing({ actions }: CuaStepRecord): boolean {
+    const isAnswer = ['click', 'key'].includes(actions.at(-1)?.type ?? '')
+    return isAnswer && this.#sight.current.activeWindow?.isModal === true
   }
 
   #verify({ observation: before }: Sight, { actions }: CuaStepRecord) {

@@ -244,8 +244,8 @@ export class StepCalls {
   }
 
   /** How far the elements of this program can be trusted. */
-  #judgeTree({ name }: CuaToolCall, { success, action }: CuaActionResult) {
-    const isAimed = name === 'click_element' || name === 'type_text'
+  #judgeTree({ name, args }: CuaToolCall, { success, action }: CuaActionResult) {
+    const isAimed = (name === 'click_element' || name === 'type_text') && args.element_id
     if (!isAimed || this.#sight.current.reading.appPid === null || !this.#dependencies.bridge.isAvailable()) return
     const { treeReliability } = this.#sight
     this.#sight.treeReliability =
