@@ -149,6 +149,13 @@ const answers = [
     plain: { elements: 'See [here](https://x.example)' },
   },
   {
+    url: 'https://sheets.googleapis.com/v4/spreadsheets/1/values:batchGet?ranges=Q1!A2:B',
+    answer: {
+      valueRanges: [{ range: "'Q1'!A2:B900", majorDimension: 'ROWS', values: [['Ann', 'Open'], [], ['Bob']] }],
+    },
+    plain: { valueRanges: [{ range: "'Q1'!A2:B900", valuesByRow: { 2: ['Ann', 'Open'], 3: [], 4: ['Bob'] } }] },
+  },
+  {
     url: 'https://slides.googleapis.com/v1/presentations/1',
     answer: {
       masters: [{}],

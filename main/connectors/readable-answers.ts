@@ -116,6 +116,7 @@ function toPlain(name: string, value: unknown): unknown {
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(mailToText(value.content)) // in Outlook and Teams
+  if (value.majorDimension === 'ROWS' && Array.isArray(value.values)) return toNumberedRows(value, value.values)
   if (isRecord(value.thumbnails)) return { ...value, thumbnails: undefined } // with a file in Airtable
   if (isRecord(value.start) && isRecord(value.end) && !lastsWholeDays(value)) {
     return { ...value, start: toUsersTime(value.start), end: toUsersTime(value.end) }
@@ -125,6 +126,12 @@ function toPlain(name: string, value: unknown): unknown {
   if (value.object !== 'block' || !isText(value.type)) return value
   const { id, type, has_children } = value
   return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
+}
+
+/** Of a table in Google Sheets. Models miscount long lists, and would write into the row of somebody else. */
+function toNumberedRows({ range }: Record<string, unknown>, rows: unknown[]) {
+  const first = Number(/(\d*)(?::\w+)?$/.exec(`${range}`)?.[1] || 1)
+  return { range, valuesByRow: Object.fromEntries(rows.map((row, index) => [first + index, row])) }
 }
 
 /** Of Slack. It counts the seconds since 1970, which models turn into wrong days. */
