@@ -52,7 +52,9 @@ export function headersFor(url: string, body?: string): Record<string, string> {
   return { ...(body && { 'content-type': type }), ...(isNotions && { 'notion-version': '2022-06-28' }) }
 }
 
-/** As a model writes it: with blanks in a search, and times such as T09:00+01:00, whose plus sign services would read as a blank. */
+/** As a model writes it: with blanks, searches such as LIKE '%Acme%', and times such as T09:00+01:00, whose plus sign means a blank. */
 export function parseAddress(url: string): URL | null {
-  return URL.parse(url.replace(/(T\d\d:[\d:.]+)\+(?=\d\d:?\d\d)/g, '$1%2B'))
+  const isPlain = /%(?![\dA-F]{2})/i.test(url)
+  const encoded = isPlain ? url.replace(/%(?![23][\dA-F])/gi, '%25') : url
+  return URL.parse(encoded.replace(/(T\d\d:[\d:.]+)\+(?=\d\d:?\d\d)/g, '$1%2B'))
 }

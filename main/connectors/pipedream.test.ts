@@ -118,11 +118,11 @@ test('Notion is told which version of its API a request is written for, or it wo
 
 test('a form, as Stripe wants it, is sent as one, and an address reaches the service as it is meant', async () => {
   outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body: '{}' }))
-  const written = 'https://api.stripe.com/v1/invoices?a=b c+d&since=2027-01-04T09:00:00+01:00'
+  const written = 'https://api.stripe.com/v1/invoices?a=b c+d%20%Acme%&since=2027-01-04T09:00:00+01:00'
   const request = { url: written, method: 'POST', body: 'metadata[order]=5' }
   await createPipedream().pipedreamProxyRequest({ appSlug: 'stripe', ...request })
   const headers = { 'content-type': 'application/x-www-form-urlencoded' }
-  const url = 'https://api.stripe.com/v1/invoices?a=b%20c+d&since=2027-01-04T09:00:00%2B01:00'
+  const url = 'https://api.stripe.com/v1/invoices?a=b%20c+d%20%25Acme%25&since=2027-01-04T09:00:00%2B01:00'
   assert.partialDeepStrictEqual(outside.calls[0]!.body, { url, headers })
 })
 
