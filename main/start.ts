@@ -31,7 +31,7 @@ start(frame).catch(fail)
 function fail(error: Error): never {
   logMain(`[app] start failed: ${error.stack}`)
   console.error(error.message)
-  if (mode === 'desktop') notifyOfFailedStart(error.message)
+  if (mode === 'desktop' && !process.env.TERM) notifyOfFailedStart(error.message)
   process.exit(1)
 }
 

@@ -3,6 +3,7 @@
  * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
  */
 import timers from 'node:timers/promises'
+import { notifyOfFailedStart } from '../../desktop/linux/start-notice.ts'
 import { newestBuild } from '../../desktop/newest-build.js'
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import { endCallsAfterSleep } from '../providers/calls-until-sleep.ts'
@@ -18,7 +19,7 @@ import { reviveOllama, startOllama } from './local-ollama.ts'
 import { createMainProcessTools } from './main-process-tools.ts'
 import { installShortcutsAndTray } from './overlay/shortcuts-and-tray.ts'
 import { pushToWindow } from './page-pushes.ts'
-import type { AppMode } from './run-mode.ts'
+import { type AppMode, readRunMode } from './run-mode.ts'
 import { showOnSecondInstance } from './second-instance.ts'
 import { Shutdown } from './shutdown.ts'
 import { startSignIn } from './sign-in/start-sign-in.ts'
@@ -72,7 +73,14 @@ function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mo
   shell.screen.onDark((dark) => sendToMainWindow('tarvio:theme-changed', dark))
   shell.app.onWillQuit(() => shutdown.stopServices())
   shell.app.onAllWindowsClosed(() => shutdown.quitWithoutWindows())
-  if (mode === 'headless') return shell.system.hideDock()
+  if (mode === 'headless') {
+    shell.system.hideDock()
+    shell.app.onSecondInstance((argv) => {
+      if (readRunMode(argv) !== 'desktop') return
+      notifyOfFailedStart(`It already runs without a window, as process ${process.pid}. End that one first.`)
+    })
+    return
+  }
   showOnSecondInstance({
     ...services,
     app: shell.app,

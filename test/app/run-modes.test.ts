@@ -41,6 +41,19 @@ test('programs beside the app call its tools until it quits, for which no call h
   )
 })
 
+test('beside a headless app, a start from the desktop says why no window comes', async (t) => {
+  const device = new Device(t)
+  const notice = join(device.home, 'notice')
+  writeFileSync(join(device.home, 'notify-send'), `#!/bin/sh\necho "$4" > ${notice}`, { mode: 0o755 })
+  const environment = { PATH: `${device.home}:${process.env.PATH}` }
+  const headless = device.launch(['--tarvio-headless'], environment)
+  await device.waitForLog('[headless] running without UI')
+  assert.equal((await device.launch([], environment).ended).exitCode, 0)
+  while (!existsSync(notice)) await wait(20)
+  assert.match(readFileSync(notice, 'utf8'), /without a window, as process \d+/)
+  await headless.terminate()
+})
+
 test('a second start of the app ends by itself and brings the first to the front', async (t) => {
   const device = new Device(t)
   const first = device.launch()
