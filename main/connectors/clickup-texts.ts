@@ -4,10 +4,6 @@ import { toUsersClock } from '../time-zone.ts'
 
 const MILLISECONDS = /^1\d{12}$/
 
-export function isClickupAddress(url: string): boolean {
-  return URL.parse(url)?.hostname === 'api.clickup.com'
-}
-
 /** A part of an answer. */
 export function toPlainClickup(name: string, value: unknown): unknown {
   // The number is what it takes for a change, and models count badly from 1970.

@@ -156,6 +156,27 @@ const answers = [
     plain: { valueRanges: [{ range: "'Q1'!A2:B900", valuesByRow: { 2: ['Ann', 'Open'], 3: [], 4: ['Bob'] } }] },
   },
   {
+    url: 'https://graph.microsoft.com/v1.0/me/drive/items/1/workbook/worksheets/Q1/usedRange',
+    answer: { address: 'Q1!B3:C4', formulas: [['Ann', 46030]], text: [['Ann', '8.1.']], values: [['Ann', 46030]] },
+    plain: { range: 'Q1!B3:C4', valuesByRow: { 3: ['Ann', '8.1.'] } },
+  },
+  {
+    url: 'https://api.monday.com/v2',
+    answer: { data: { boards: [{ items_page: { cursor: null, items: Array(25).fill({ id: '1' }) } }] } },
+    plain: {
+      data: {
+        boards: [
+          {
+            items_page: {
+              message: 'There may be more. Ask for boards with limit and page, and for items with limit and cursor.',
+              items: Array(25).fill({ id: '1' }),
+            },
+          },
+        ],
+      },
+    },
+  },
+  {
     url: 'https://slides.googleapis.com/v1/presentations/1',
     answer: {
       masters: [{}],

@@ -6,7 +6,7 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { mailToText, withoutGaps } from '../model-text/html-text.ts'
 import { parseJson } from '../parse-json.ts'
 import { getTimeZone, toUsersClock } from '../time-zone.ts'
-import { isClickupAddress, toPlainClickup } from './clickup-texts.ts'
+import { toPlainClickup } from './clickup-texts.ts'
 import { isGithubAddress, toPlainGithub, withEncodedFile, withNextPage } from './github-texts.ts'
 import { isGmailAddress, withEncodedMail, withReadableMails } from './google/readable-mails.ts'
 
@@ -61,7 +61,15 @@ const REMARKS: Record<string, RegExp> = {
   'api.clickup.com': named`
     color initials profilePicture avatar watchers sharing permission_level text_content project team_id custom_item_id
     features access hide_from_guests tag_.+ role_.+ last_active date_joined date_invited invited_by group_assignees locations`,
+  'api.monday.com': named``,
   'salesforce.com/services/data/': named`url`,
+}
+
+/** By host, those whose answers are made plain in another way than `toPlain` does. */
+const OTHER_WAYS: Partial<Record<string, typeof toPlain>> = {
+  'api.github.com': toPlainGithub,
+  'api.clickup.com': toPlainClickup,
+  'api.monday.com': toPlainMonday,
 }
 
 function named({ raw: [names = ''] }: TemplateStringsArray): RegExp {
@@ -74,6 +82,9 @@ const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:[\d:.]+(?:Z|\+00:?00)$/
 /** Linear names no more unless it is asked to, and only tells whether there are others when it is asked for that, too. */
 const LINEAR_PAGE_SIZE = 50
 const MORE_NODES = 'There may be more. Ask with first, after and pageInfo { hasNextPage endCursor }.'
+/** So does Monday. */
+const MONDAY_PAGE_SIZE = 25
+const MORE_ITEMS = 'There may be more. Ask for boards with limit and page, and for items with limit and cursor.'
 
 /** Whether the answer gets much shorter. */
 export function isWordy(url: string): boolean {
@@ -85,7 +96,7 @@ export async function withReadableAnswer(url: string, answer: string): Promise<s
   const remarks = findRemarks(url)
   if (!remarks || parseJson(answer) === undefined) return answer
   const isGithubs = isGithubAddress(url)
-  const toPlainPart = isGithubs ? toPlainGithub : isClickupAddress(url) ? toPlainClickup : toPlain
+  const toPlainPart = OTHER_WAYS[new URL(url).hostname] ?? toPlain
   // Called for the innermost values first.
   const plain: unknown = JSON.parse(answer, (name, value) => {
     if (name && (value === null || (remarks.test(name) && !url.includes(name)))) return undefined
@@ -116,7 +127,8 @@ function toPlain(name: string, value: unknown): unknown {
   if (!isRecord(value)) return value
   if (isText(value.ts)) return toPlainMessage(value.ts, value)
   if (value.contentType === 'html' && isText(value.content)) return withoutGaps(mailToText(value.content)) // in Outlook and Teams
-  if (value.majorDimension === 'ROWS' && Array.isArray(value.values)) return toNumberedRows(value, value.values)
+  if (value.majorDimension === 'ROWS' && Array.isArray(value.values)) return toNumberedRows(value.range, value.values)
+  if (isText(value.address) && Array.isArray(value.text)) return toNumberedRows(value.address, value.text)
   if (isRecord(value.thumbnails)) return { ...value, thumbnails: undefined } // with a file in Airtable
   if (isRecord(value.start) && isRecord(value.end) && !lastsWholeDays(value)) {
     return { ...value, start: toUsersTime(value.start), end: toUsersTime(value.end) }
@@ -128,8 +140,15 @@ function toPlain(name: string, value: unknown): unknown {
   return { id, ...(has_children === true && { has_children }), type, [type]: value[type] }
 }
 
-/** Of a table in Google Sheets. Models miscount long lists, and would write into the row of somebody else. */
-function toNumberedRows({ range }: Record<string, unknown>, rows: unknown[]) {
+function toPlainMonday(_name: string, value: unknown): unknown {
+  if (!isRecord(value)) return value
+  const list = value.boards ?? value.items
+  const mayGoOn = Array.isArray(list) && list.length === MONDAY_PAGE_SIZE && !value.cursor
+  return mayGoOn ? { message: MORE_ITEMS, ...value } : value
+}
+
+/** Of a table in Google Sheets or Excel. Models miscount long lists, and would write into the row of somebody else. */
+function toNumberedRows(range: unknown, rows: unknown[]) {
   const first = Number(/(\d*)(?::\w+)?$/.exec(`${range}`)?.[1] || 1)
   return { range, valuesByRow: Object.fromEntries(rows.map((row, index) => [first + index, row])) }
 }
