@@ -62,11 +62,12 @@ test('a click that changes nothing has failed also when the window has just got 
   assert.deepEqual(judged, [true, 'no_state_change', 'no_state_change'])
 })
 
-test('a picture is not compared with one from several turns ago', () => {
+test('a picture is not compared with one from several turns ago, and scrolling may be seen in nothing else', () => {
   const picture = (data: string) => ({ screenshotDataUrl: `data:image/png;base64,${data}` })
   const before = observe({ ...picture('AAAA'), isScreenshotNew: false })
   const after = observe({ ...picture('BBBB'), previousObservation: before })
-  assert.equal(verifyStateChange({ before, after, actions: [{ type: 'click' }] }).verified, false)
+  const isVerified = (type: CuaActionType) => verifyStateChange({ before, after, actions: [{ type }] }).verified
+  assert.deepEqual([isVerified('click'), isVerified('scroll')], [false, true])
 })
 
 const screen = (text: string): Change => ({ a11yText: text })

@@ -65,8 +65,15 @@ export type StateVerification = {
 
 type Turn = { before: CuaObservation; after: CuaObservation; actions: Pick<CuaAction, 'type' | 'keys'>[] }
 
+/** What these move is often told by no element, such as the rows of a spreadsheet. */
+export function isSeenInPictures(actions: Pick<CuaAction, 'type'>[]): boolean {
+  return actions.some(({ type }) => type === 'scroll' || type === 'drag')
+}
+
 export function verifyStateChange({ before, after, actions }: Turn): StateVerification {
-  if (!actions.some(changesScreen)) {
+  const { screenshotDataUrl, isScreenshotNew } = before.desktop
+  const isUnknown = screenshotDataUrl && !isScreenshotNew && isSeenInPictures(actions)
+  if (isUnknown || !actions.some(changesScreen)) {
     const reasons = ['No visible-state verification required for this action set.']
     return { verified: true, confidence: 'low', reasons, changedSignals: [] }
   }

@@ -6,7 +6,7 @@ import type { CuaToolCall } from '../actions/cua-action.ts'
 import { getPostActionDelay } from '../desktop/post-action-delays.ts'
 import { buildSituationAdvice } from '../judgement/situation-advice.ts'
 import { type CuaFailureKind, classifyStepOutcome } from '../judgement/step-outcome.ts'
-import { verifyStateChange } from '../judgement/verify-state-change.ts'
+import { isSeenInPictures, verifyStateChange } from '../judgement/verify-state-change.ts'
 import { buildInteractionTraceEntry, summarizeRecentTrace } from '../traces/loop-trace.ts'
 import { type CompactionState, compactCuaContext } from './context-compaction.ts'
 import type { CuaMessage, CuaMessagePart, CuaStepRecord } from './cua-session.ts'
@@ -98,7 +98,8 @@ export class CuaSubtask {
     const settlingMs = getPostActionDelay(outcome.actions.at(-1)?.type ?? 'click')
     await wait(Math.max(MIN_SETTLING_MS, settlingMs), undefined, { signal })
     const hasChosenWindow = step.actions.some(({ type, tier }) => type === 'focus_window' && tier !== undefined)
-    const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow })
+    const needsPicture = isSeenInPictures(step.actions)
+    const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow, needsPicture })
     if (!this.#verify(before, step).verified || this.#mayBeClosing(step)) {
       await wait(SLOW_OUTCOME_MS, undefined, { signal })
       await this.#sight.lookOnceMore()
@@ -243,7 +244,8 @@ export class CuaSubtask {
 
     const isCopying = verification.confidence === 'low' && actions.some(({ type }) => type === 'key_combo')
     // A program without elements can still be seen to move.
-    const isStuck = !isCopying && run.isStuck(reading.llmText || after.fingerprint.screenshotHash || '')
+    const picture = !reading.llmText || isSeenInPictures(actions) ? after.fingerprint.screenshotHash : null
+    const isStuck = !isCopying && run.isStuck(`${reading.llmText}${picture ?? ''}`)
     if (isStuck) {
       log(`STUCK: tree unchanged 3 steps (stuckCount=${run.stuckCount})`)
       if (run.stuckCount >= MAX_STUCK) return this.#giveUp()

@@ -56,9 +56,10 @@ export class SubtaskSight {
    * Answers whether a better model was asked for. A window that the model has chosen is where it works from now on: it would
    * else be told to go back to the one before.
    */
-  async lookAgain({ hasChosenWindow }: { hasChosenWindow: boolean }): Promise<boolean> {
+  async lookAgain(step: { hasChosenWindow: boolean; needsPicture: boolean }): Promise<boolean> {
+    const { hasChosenWindow, needsPicture } = step
     const { consecutiveFailures, stepNumber } = this.#run
-    const wantsPicture = this.isScreenshotOnly || this.wantsScreenshot || consecutiveFailures > 0
+    const wantsPicture = needsPicture || this.isScreenshotOnly || this.wantsScreenshot || consecutiveFailures > 0
     if (this.#screenshotOnly) this.#screenshotOnly.steps++
     const shouldUpgrade = await this.#look({ previous: this.current, wantsPicture, stepNumber, hasChosenWindow })
     if (shouldUpgrade) this.#services.models.escalate('Escalating model')
