@@ -254,11 +254,10 @@ export class BrowserActions {
     const isButton = target?.role === 'button' || target?.tagName === 'button' || target?.isSubmitControl === true
     if (pressed === 'space' && !isButton) return { result: await press() }
     const action = { session, action: 'press', params, target }
-    return this.#silentFailures.watch(action, async () => {
-      const answer = this.#dependencies.gate.ask(session, 'press_enter', target)
-      if (answer.refusal) return { result: answer.refusal }
-      return { result: await (answer.isAllowed ? session.whileAllowed(press) : press()) }
-    })
+    const { gate } = this.#dependencies
+    return this.#silentFailures.watch(action, async () => ({
+      result: await gate.guard(session, 'press_enter', target, press),
+    }))
   }
 
   async #runBatch({ agentId, agentName, params }: AgentAction, session: EmbeddedBrowserSession | null) {

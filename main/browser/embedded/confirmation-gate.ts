@@ -1,8 +1,8 @@
 /** Stands before each click and each Enter of an agent: what can't be taken back waits until the user allows it. */
-import type { ConfirmationActionType } from '../../../window-bridge/browser.ts'
+import type { BrowserConfirmationRequest, ConfirmationActionType } from '../../../window-bridge/browser.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { cutText } from '../../cut-text.ts'
-import { type BrowserToolResult, fail } from './action-result.ts'
+import { type BrowserToolResult, fail, madeProgress } from './action-result.ts'
 import type { Confirmations } from './confirmations.ts'
 import type { ConfirmationTarget } from './element-targets.ts'
 import type { EmbeddedBrowserSession } from './embedded-browser-session.ts'
@@ -11,8 +11,7 @@ import { classifyIrreversibleAction } from './irreversible-actions.ts'
 const MAX_LABEL_LENGTH = 120
 
 type Dependencies = { confirmations: Confirmations; broadcastToWindows: PushToPages }
-/** `isAllowed`: the user has just said yes to it. */
-export type GateAnswer = { refusal: BrowserToolResult } | { refusal: null; isAllowed: boolean }
+type Findings = Pick<BrowserConfirmationRequest, 'reason' | 'confidence' | 'signals'>
 
 export class ConfirmationGate {
   readonly #dependencies: Dependencies
@@ -21,24 +20,43 @@ export class ConfirmationGate {
     this.#dependencies = dependencies
   }
 
-  ask(
+  /** Does it, unless the user has to allow it first. That is so as well where the page itself asks whether it is really wanted. */
+  async guard(
     session: EmbeddedBrowserSession,
     actionType: ConfirmationActionType,
     target: ConfirmationTarget | null,
-  ): GateAnswer {
-    const { confirmations, broadcastToWindows } = this.#dependencies
+    act: () => Promise<BrowserToolResult>,
+  ): Promise<BrowserToolResult> {
     const tab = session.activeTab
-    if (!target || !tab) return { refusal: null, isAllowed: false }
-    const { agentId, agentName } = session
-    const page = { pageUrl: tab.url, pageTitle: tab.title }
-    const verdict = classifyIrreversibleAction(target, actionType, page)
-    if (!verdict.irreversible) return { refusal: null, isAllowed: false }
+    if (!target || !tab) return act()
+    const { agentId } = session
+    const { targetFingerprint } = target
+    if (this.#dependencies.confirmations.consumeLatestConfirmation({ agentId, targetFingerprint, actionType })) {
+      return session.whileAllowed(act)
+    }
+    const verdict = classifyIrreversibleAction(target, actionType, { pageUrl: tab.url })
+    if (verdict.irreversible) return this.#askUser(session, actionType, target, verdict)
+    const result = await act()
+    const question = session.takeDeclinedQuestion()
+    if (!question || madeProgress(result)) return result
+    const signals = [`the page asks: ${question}`]
+    const findings: Findings = { reason: 'confirmation_required', confidence: 'high', signals }
+    const refusal = this.#askUser(session, actionType, target, findings)
+    return { ...refusal, error: `The page asked: ${question}, and was answered no. ${refusal.error}` }
+  }
+
+  #askUser(
+    session: EmbeddedBrowserSession,
+    actionType: ConfirmationActionType,
+    target: ConfirmationTarget,
+    { reason, confidence, signals }: Findings,
+  ): BrowserToolResult {
+    const { confirmations, broadcastToWindows } = this.#dependencies
+    const { agentId, agentName, activeTab } = session
+    const page = { pageUrl: activeTab?.url ?? '', pageTitle: activeTab?.title ?? '' }
     const { targetFingerprint, fingerprint } = target
     const action = { agentId, targetFingerprint, actionType }
-    if (confirmations.consumeLatestConfirmation(action)) return { refusal: null, isAllowed: true }
-
     const cancellation = confirmations.takeConfirmationCancellation(action)
-    const { reason, confidence, signals } = verdict
     const targetLabel = formatConfirmationTargetLabel(target)
     const cancelled = cancellation !== null
     broadcastToWindows('browser:confirmation-required', {
@@ -51,7 +69,7 @@ export class ConfirmationGate {
       ...page,
       cancelled,
     })
-    const refusal = fail('awaiting_confirmation', {
+    return fail('awaiting_confirmation', {
       error: `Confirmation required before ${actionType} on ${targetLabel}.`,
       ...(fingerprint && { target_fingerprint: fingerprint }),
       confirmation_required: {
@@ -69,7 +87,6 @@ export class ConfirmationGate {
         ? `${cancellation} Leave it, unless they have asked for it since: then try once more, and they are asked again.`
         : 'User must confirm via UI before this action can proceed. Nobody tells you when they have: wait some seconds and try the same again, ten times at most.',
     })
-    return { refusal }
   }
 }
 

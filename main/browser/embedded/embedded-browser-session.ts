@@ -87,6 +87,8 @@ export class EmbeddedBrowserSession {
   #reopening: Promise<void> | null = null
   /** What its pages have asked or told since the agent was last told of it. */
   #questions: string[] = []
+  /** Whether something is really wanted, which only the user may answer with yes. */
+  #declinedQuestion = ''
   readonly #filesOfUser = new Set<string | null>()
   readonly #targets: ElementTargets
   readonly #epoch = new PageEpoch()
@@ -119,6 +121,7 @@ export class EmbeddedBrowserSession {
       dialog: (tab, dialog, wasAccepted) => {
         this.#logs.addMessage(tab, 'info', `[${dialog.type}] ${dialog.message}`)
         this.#noteQuestion(describeDialog(dialog, wasAccepted))
+        if (dialog.type === 'confirm' && !wasAccepted) this.#declinedQuestion = quoteDialog(dialog)
       },
       fileRefused: (wanted) => this.#noteQuestion(FILE_REFUSALS[wanted]),
       mayConfirm: ({ id }) => id === this.#confirmingTabId,
@@ -383,6 +386,13 @@ export class EmbeddedBrowserSession {
     return this.#act((work) => scroll(work, direction, amount))
   }
 
+  /** What the page has asked over the last action, and was answered no. */
+  takeDeclinedQuestion(): string {
+    const question = this.#declinedQuestion
+    this.#declinedQuestion = ''
+    return question
+  }
+
   /** Questions of the page are answered with yes meanwhile: the user has allowed what is done. */
   async whileAllowed<Value>(work: () => Promise<Value>): Promise<Value> {
     this.#confirmingTabId = this.#activeTabId
@@ -616,6 +626,7 @@ export class EmbeddedBrowserSession {
   async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
     const earlier = this.#lastPopup
     const { activeTab } = this
+    this.#declinedQuestion = ''
     const done = await this.#act(async (work) => {
       const result = await run(work).catch(tellDoubt)
       if (!result.success) return result
@@ -703,8 +714,11 @@ export function partitionOf(agentId: string, orgId: string | null): string {
   return `persist:org-${orgId || 'default-org'}-agent-${agentId}`
 }
 
-function describeDialog({ type, message }: Dialog, wasAccepted: boolean): string {
-  const text = JSON.stringify(cutText(message, MAX_QUESTION_LENGTH))
+const quoteDialog = ({ message }: Dialog) => JSON.stringify(cutText(message, MAX_QUESTION_LENGTH))
+
+function describeDialog(dialog: Dialog, wasAccepted: boolean): string {
+  const { type } = dialog
+  const text = quoteDialog(dialog)
   if (type === 'alert') return `The page said: ${text}`
   if (type === 'beforeunload') return 'The page asked whether to leave it, and was answered yes.'
   return `The page asked: ${text}, and was answered ${wasAccepted ? 'yes' : 'no'}.`

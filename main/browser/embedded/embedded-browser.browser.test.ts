@@ -113,6 +113,8 @@ const PAGES: Record<string, string> = {
     } })</script>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
+    <button onclick="if (confirm('All?')) document.title = 'empty'">Empty</button>
+    <button onclick="location.href = '/sent?news=' + confirm('News?')">Next</button>
     <button onclick="document.querySelector('input').click()">Attach</button><input type="file" hidden>`,
 }
 const requests: string[] = []
@@ -569,6 +571,18 @@ test('a page that hangs can be left, and what the other tabs do says nothing of 
   succeeded(await open('/list'))
   succeeded(await open('/waits'))
   succeeded(await act('close'))
+})
+
+test('where a page asks whether something is really wanted, the user answers', async () => {
+  await open('/dialog')
+  const button = await indexOf('Empty')
+  const { reason, error } = await act('click', button)
+  assert.match(`${reason}: ${error}`, /^awaiting_confirmation: The page asked: "All\?", and was answered no/)
+  assert.deepEqual(confirmations.at(-1)!.signals, ['the page asks: "All?"'])
+  browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
+  assert.equal((await act('click', button)).pageTitle, 'empty')
+  const { data } = await act('click', await indexOf('Next'))
+  assert.match(String(data), /"News\?", and was answered no/, 'the page has gone on without it')
 })
 
 test('neither a dialog nor an endless promise stops the agent, and the user can take over', async () => {

@@ -99,9 +99,7 @@ export class TargetedActions {
     const judgedIn = described?.documentId ?? ''
     const act = () =>
       action === 'click' ? session.click(id, judgedIn) : session.type(id, text, { clear, submit, judgedIn })
-    const answer = this.#gate.ask(session, action === 'click' ? 'click' : 'type_with_submit', described)
-    if (answer.refusal) return answer.refusal
-    return answer.isAllowed ? session.whileAllowed(act) : act()
+    return this.#gate.guard(session, action === 'click' ? 'click' : 'type_with_submit', described, act)
   }
 
   /** The agent never sees this look at the page, so its own numbers stay. */
