@@ -21,6 +21,8 @@ export type EmbeddedBrowserState = {
   activeTabId: string
   /** While the user has control, the agent only looks on. */
   controlMode: BrowserControlMode
+  /** What a page has just asked or wanted that the picture does not show; empty when there is nothing. */
+  notice: string
   /** Whether the browser panel shows this browser. */
   visible: boolean
 }

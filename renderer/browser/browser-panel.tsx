@@ -1,6 +1,6 @@
 import { type FormEvent, type Ref, useEffect, useRef, useState } from 'react'
 import type { BrowserTabInfo } from '../../window-bridge/browser.ts'
-import { ClosableTabs, EmptyState, IconButton, icons, Surface, whenLeft } from '../kit/index.ts'
+import { ClosableTabs, EmptyState, IconButton, icons, Note, Surface, whenLeft } from '../kit/index.ts'
 import { useChatStore, useSessionStore } from '../stores.ts'
 import { LivePage } from './live-page.tsx'
 import { toAddress } from './page-input.ts'
@@ -104,6 +104,11 @@ function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: stri
               label={`Page in the browser of ${agentName}: ${(isKnown && active?.title) || 'New Tab'}`}
               onLeave={() => address.current?.focus()}
             />
+          )}
+          {isKnown && state?.notice && (
+            <div className="browser-notice">
+              <Note tone="caution">{state.notice}</Note>
+            </div>
           )}
         </Surface>
         <Surface look="panel" className="browser-side-surface">

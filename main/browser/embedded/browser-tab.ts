@@ -59,10 +59,12 @@ export type TabEvents = {
   /** Another document, or another address within it. */
   navigated: (tab: BrowserTab) => void
   dialog: (tab: BrowserTab, dialog: Dialog, wasAccepted: boolean) => void
-  /** The page wanted to save a file here, or to be given one. Neither is to be had. */
-  fileRefused: (wanted: 'download' | 'upload') => void
+  /** The page wanted to save a file here. */
+  downloadRefused: (url: string) => void
+  /** The page wanted to be given a file. */
+  uploadRefused: () => void
   /** Whether the user has just allowed what the page asks to confirm. */
-  mayConfirm: (tab: BrowserTab) => boolean
+  mayConfirm: (tab: BrowserTab, dialog: Dialog) => boolean
   /** Whether a page, or a frame in one, may be the file at this address. */
   mayShowFile: (url: string) => boolean
   log: (message: string) => void
@@ -149,7 +151,7 @@ export class BrowserTab {
       this.#events.closed()
     })
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
-    this.on('Page.downloadWillBegin', () => this.#events.fileRefused('download'))
+    this.on('Page.downloadWillBegin', ({ url }: { url: string }) => this.#events.downloadRefused(url))
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(true)
     })
@@ -201,7 +203,7 @@ export class BrowserTab {
 
   /** The same for the page and for each frame of another site. */
   async #guard(session: DevTools) {
-    session.on('Page.fileChooserOpened', () => this.#events.fileRefused('upload'))
+    session.on('Page.fileChooserOpened', () => this.#events.uploadRefused())
     session.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerRequest(session, request))
     answerLogins(session, 'CancelAuth')
     await Promise.all([
@@ -498,7 +500,8 @@ export class BrowserTab {
 
   #answerDialog(dialog: Dialog) {
     const { type } = dialog
-    const accept = type === 'alert' || type === 'beforeunload' || (type === 'confirm' && this.#events.mayConfirm(this))
+    const accept =
+      type === 'alert' || type === 'beforeunload' || (type === 'confirm' && this.#events.mayConfirm(this, dialog))
     this.#events.dialog(this, dialog, accept)
     // It fails when the page has closed the dialog itself.
     this.#page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})

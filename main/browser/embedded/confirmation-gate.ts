@@ -37,7 +37,7 @@ export class ConfirmationGate {
     const verdict = classifyIrreversibleAction(target, actionType, { pageUrl: tab.url })
     if (verdict.irreversible) return this.#askUser(session, actionType, target, verdict)
     const result = await act()
-    const question = session.takeDeclinedQuestion()
+    const question = session.declinedQuestion
     if (!question || madeProgress(result)) return result
     const signals = [`the page asks: ${question}`]
     const findings: Findings = { reason: 'confirmation_required', confidence: 'high', signals }

@@ -10,12 +10,11 @@ import type {
   EmbeddedBrowserState,
 } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { cutText } from '../../cut-text.ts'
 import { outsideAddress } from '../../outside-address.ts'
 import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { fileAddressOf } from '../file-address.ts'
 import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
-import { BrowserTab, type Dialog, DownloadError, PageLeftError, type TabEvents } from './browser-tab.ts'
+import { BrowserTab, DownloadError, PageLeftError, type TabEvents } from './browser-tab.ts'
 import { click, type PageWork, press, scroll, type } from './element-actions.ts'
 import { type ConfirmationTarget, describeFocusedTarget, ElementTargets, findFocused } from './element-targets.ts'
 import { evaluateCode } from './evaluate-code.ts'
@@ -23,6 +22,7 @@ import type { ElementFingerprint } from './fingerprint.ts'
 import { detectEscalationHint, isGroundingAmbiguous, rankGroundingCandidates } from './grounding.ts'
 import { PageEpoch } from './page-epoch.ts'
 import { PageLogs } from './page-logs.ts'
+import { PageNotices } from './page-notices.ts'
 import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
 import { REFUSED_FIELD_SCRIPT } from './page-scripts/refused-field.ts'
 import { listElements, type Numbering, type PageStateSnapshot, readLegacyState, readPageTree } from './page-snapshot.ts'
@@ -37,12 +37,6 @@ const USER_AGENT =
 const DEFAULT_START_PAGE = 'https://www.google.com/'
 const WATCHED_FRAMES_PER_SECOND = 8
 const POPUP_REPEAT_MS = 500
-const MAX_QUESTIONS = 3
-const MAX_QUESTION_LENGTH = 300
-const FILE_REFUSALS = {
-  download: 'The page offered a file to download, which is refused here.',
-  upload: 'The page asked for a file, and got none: none can be chosen here.',
-}
 
 export type SavedBrowser = {
   agentId: string
@@ -85,10 +79,7 @@ export class EmbeddedBrowserSession {
   /** Where something is being done that the user has just allowed. */
   #confirmingTabId = ''
   #reopening: Promise<void> | null = null
-  /** What its pages have asked or told since the agent was last told of it. */
-  #questions: string[] = []
-  /** Whether something is really wanted, which only the user may answer with yes. */
-  #declinedQuestion = ''
+  readonly #notices = new PageNotices()
   readonly #filesOfUser = new Set<string | null>()
   readonly #targets: ElementTargets
   readonly #epoch = new PageEpoch()
@@ -120,11 +111,11 @@ export class EmbeddedBrowserSession {
       },
       dialog: (tab, dialog, wasAccepted) => {
         this.#logs.addMessage(tab, 'info', `[${dialog.type}] ${dialog.message}`)
-        this.#noteQuestion(describeDialog(dialog, wasAccepted))
-        if (dialog.type === 'confirm' && !wasAccepted) this.#declinedQuestion = quoteDialog(dialog)
+        this.#notices.noteDialog(dialog, wasAccepted)
       },
-      fileRefused: (wanted) => this.#noteQuestion(FILE_REFUSALS[wanted]),
-      mayConfirm: ({ id }) => id === this.#confirmingTabId,
+      downloadRefused: (url) => this.#notices.noteDownload(url),
+      uploadRefused: () => this.#notices.noteUpload(),
+      mayConfirm: ({ id }, dialog) => id === this.#confirmingTabId || this.#notices.isConfirmedByUser(dialog),
       mayShowFile: (url) => this.#filesOfUser.has(fileAddressOf(url)) || options.mayShowFile(url),
       log,
     }
@@ -270,6 +261,7 @@ export class EmbeddedBrowserSession {
   sendInputEvent(event: BrowserInputEvent): boolean {
     const tab = this.#tabs.get(this.#activeTabId)
     if (!tab || tab.isGone) return false
+    if (event.type === 'mouseDown' || event.type === 'keyDown') this.#notices.noteUserInput()
     this.#input.send(tab, event)
     return true
   }
@@ -280,8 +272,8 @@ export class EmbeddedBrowserSession {
     this.#dropClosedTabs()
     // A page may have changed its title since.
     await Promise.all([...this.#tabs.values()].map((tab) => tab.refresh().catch(() => {})))
-    const { agentId, agentName } = this
-    return { agentId, agentName, tabs: this.listTabs(), activeTabId: this.#activeTabId, controlMode: this.#controlMode }
+    const { agentId, agentName, activeTabId, controlMode } = this
+    return { agentId, agentName, tabs: this.listTabs(), activeTabId, controlMode, notice: this.#notices.latest }
   }
 
   serialize(): SavedBrowser {
@@ -322,7 +314,7 @@ export class EmbeddedBrowserSession {
   navigate(url: string): Promise<BrowserToolResult> {
     return this.#act(async (work) => {
       this.#forgetPage()
-      this.#questions = []
+      this.#notices.takeUntold()
       const { wasReplaced } = await work.tab.load(url)
       return this.#arrive(work, ({ title, url: address }) => ({
         data: `Navigated${wasReplaced ? ' (redirected)' : ''} to: ${title} (${address})`,
@@ -386,11 +378,9 @@ export class EmbeddedBrowserSession {
     return this.#act((work) => scroll(work, direction, amount))
   }
 
-  /** What the page has asked over the last action, and was answered no. */
-  takeDeclinedQuestion(): string {
-    const question = this.#declinedQuestion
-    this.#declinedQuestion = ''
-    return question
+  /** What the page has asked over the agent's last action, and was answered no. */
+  get declinedQuestion(): string {
+    return this.#notices.declinedQuestion
   }
 
   /** Questions of the page are answered with yes meanwhile: the user has allowed what is done. */
@@ -615,10 +605,6 @@ export class EmbeddedBrowserSession {
     }
   }
 
-  #noteQuestion(question: string) {
-    this.#questions = [...this.#questions, question].slice(-MAX_QUESTIONS)
-  }
-
   /**
    * What is done in a page may open another in a new tab, or have the page ask something. The agent is told, or it would think that
    * nothing has happened, or that all went well.
@@ -626,16 +612,16 @@ export class EmbeddedBrowserSession {
   async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
     const earlier = this.#lastPopup
     const { activeTab } = this
-    this.#declinedQuestion = ''
+    this.#notices.beginAction()
     const done = await this.#act(async (work) => {
       const result = await run(work).catch(tellDoubt)
       if (!result.success) return result
       const focused = await findFocused(work.tab).catch(() => null) // another page has come meanwhile
       const refusal = focused && (await work.tab.callOn(focused, REFUSED_FIELD_SCRIPT).catch(() => ''))
-      if (refusal) this.#noteQuestion(String(refusal))
+      if (refusal) this.#notices.note(String(refusal))
       return result
     })
-    const result = done.success ? { ...done, data: [done.data, ...this.#questions.splice(0)].join('\n') } : done
+    const result = done.success ? { ...done, data: [done.data, ...this.#notices.takeUntold()].join('\n') } : done
     const { url, opened } = this.#lastPopup
     if (this.#lastPopup === earlier || !result.success) return result
     await opened
@@ -712,16 +698,6 @@ export class EmbeddedBrowserSession {
 /** Where what its pages store is kept. */
 export function partitionOf(agentId: string, orgId: string | null): string {
   return `persist:org-${orgId || 'default-org'}-agent-${agentId}`
-}
-
-const quoteDialog = ({ message }: Dialog) => JSON.stringify(cutText(message, MAX_QUESTION_LENGTH))
-
-function describeDialog(dialog: Dialog, wasAccepted: boolean): string {
-  const { type } = dialog
-  const text = quoteDialog(dialog)
-  if (type === 'alert') return `The page said: ${text}`
-  if (type === 'beforeunload') return 'The page asked whether to leave it, and was answered yes.'
-  return `The page asked: ${text}, and was answered ${wasAccepted ? 'yes' : 'no'}.`
 }
 
 /** The page has fallen silent over it, and may have sent an order before: to be told to try again would double that. */

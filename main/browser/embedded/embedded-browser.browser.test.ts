@@ -581,6 +581,24 @@ test('where a page asks whether something is really wanted, the user answers', a
   assert.deepEqual(confirmations.at(-1)!.signals, ['the page asks: "All?"'])
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
   assert.equal((await act('click', button)).pageTitle, 'empty')
+
+  const session = browsers.getSession('ada')!
+  await evaluate('void (document.title = "full")')
+  const { x, y } = JSON.parse(
+    String(await evaluate('JSON.stringify(document.querySelectorAll("button")[1].getBoundingClientRect())')),
+  )
+  const clickAsUser = async () => {
+    const mouse = { x: x + 5, y: y + 5, button: 'left', clickCount: 1 } as const
+    session.sendInputEvent({ type: 'mouseDown', ...mouse })
+    session.sendInputEvent({ type: 'mouseUp', ...mouse })
+    await wait(1_600)
+    return session.getSessionState()
+  }
+  assert.partialDeepStrictEqual(await clickAsUser(), {
+    tabs: [{ title: 'full' }],
+    notice: 'The page asked: "All?", and was answered no. For yes, do the same again.',
+  })
+  assert.partialDeepStrictEqual(await clickAsUser(), { tabs: [{ title: 'empty' }] })
   const { data } = await act('click', await indexOf('Next'))
   assert.match(String(data), /"News\?", and was answered no/, 'the page has gone on without it')
 })
