@@ -25,6 +25,7 @@ import { isSwitchedOn } from './switches.ts'
 const PRESSED_ROLES = 'button link menuitem menuitemcheckbox menuitemradio checkbox radio switch tab slider'.split(' ')
 /** Some editors are built of elements that do not look editable. */
 const EDITOR_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton']
+const CLICK_INSTEAD = 'Nothing can be typed there. Click it: many such fields open a calendar or a list.'
 const MAX_SHOWN_TYPED = 50
 const MAX_CODE_LENGTH = 40
 const IS_FOCUSED_SCRIPT = 'function () { return this.getRootNode().activeElement === this }'
@@ -264,6 +265,7 @@ async function findTarget(
     ok: false,
     failure: fail(actionabilityReasonToFailure(reason), {
       error: `actionability_failed: ${reason}`,
+      ...(reason === 'not_editable' && { recovery_hint: CLICK_INSTEAD }),
       target_fingerprint: entry.fingerprint,
       debug: action.debug(),
     }),

@@ -10,6 +10,7 @@ import type {
   EmbeddedBrowserState,
 } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
 import { outsideAddress } from '../../outside-address.ts'
 import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { fileAddressOf } from '../file-address.ts'
@@ -23,6 +24,7 @@ import { detectEscalationHint, isGroundingAmbiguous, rankGroundingCandidates } f
 import { PageEpoch } from './page-epoch.ts'
 import { PageLogs } from './page-logs.ts'
 import { PageNotices } from './page-notices.ts'
+import { ANNOUNCEMENTS_SCRIPT } from './page-scripts/announcements.ts'
 import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
 import { REFUSED_FIELD_SCRIPT } from './page-scripts/refused-field.ts'
 import { listElements, type Numbering, type PageStateSnapshot, readLegacyState, readPageTree } from './page-snapshot.ts'
@@ -37,6 +39,8 @@ const USER_AGENT =
 const DEFAULT_START_PAGE = 'https://www.google.com/'
 const WATCHED_FRAMES_PER_SECOND = 8
 const POPUP_REPEAT_MS = 500
+const MAX_ANNOUNCEMENTS = 3
+const ANNOUNCEMENTS_TIMEOUT_MS = 1_000
 
 export type SavedBrowser = {
   agentId: string
@@ -614,12 +618,19 @@ export class EmbeddedBrowserSession {
     const { activeTab } = this
     this.#notices.beginAction()
     const done = await this.#act(async (work) => {
+      const known = await readAnnouncements(work.tab)
       const result = await run(work).catch(tellDoubt)
       if (!result.success) return result
       const focused = await findFocused(work.tab).catch(() => null) // another page has come meanwhile
       const refusal = focused && (await work.tab.callOn(focused, REFUSED_FIELD_SCRIPT).catch(() => ''))
       if (refusal) this.#notices.note(String(refusal))
-      return result
+      const said = (await readAnnouncements(work.tab))
+        .filter((text) => !known.includes(text))
+        .slice(0, MAX_ANNOUNCEMENTS)
+      return {
+        ...result,
+        data: [result.data, ...said.map((text) => `The page says: ${JSON.stringify(text)}`)].join('\n'),
+      }
     })
     const result = done.success ? { ...done, data: [done.data, ...this.#notices.takeUntold()].join('\n') } : done
     const { url, opened } = this.#lastPopup
@@ -698,6 +709,11 @@ export class EmbeddedBrowserSession {
 /** Where what its pages store is kept. */
 export function partitionOf(agentId: string, orgId: string | null): string {
   return `persist:org-${orgId || 'default-org'}-agent-${agentId}`
+}
+
+async function readAnnouncements(tab: BrowserTab): Promise<string[]> {
+  const found = await tab.evaluate(ANNOUNCEMENTS_SCRIPT, {}, ANNOUNCEMENTS_TIMEOUT_MS).catch(() => []) // it is busy, or left
+  return Array.isArray(found) ? found.filter(isText) : []
 }
 
 /** The page has fallen silent over it, and may have sent an order before: to be told to try again would double that. */

@@ -115,6 +115,7 @@ const PAGES: Record<string, string> = {
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
     <button onclick="if (confirm('All?')) document.title = 'empty'">Empty</button>
     <button onclick="location.href = '/sent?news=' + confirm('News?')">Next</button>
+    <p role="alert" hidden>Failed</p><p role="status">Open</p><button onclick="document.querySelector('[role=status]').innerText = 'Sold out'">Order</button>
     <button onclick="document.querySelector('input').click()">Attach</button><input type="file" hidden>`,
 }
 const requests: string[] = []
@@ -607,6 +608,7 @@ test('neither a dialog nor an endless promise stops the agent, and the user can 
   await open('/dialog')
   assert.match(String((await act('click', await indexOf('Greet'))).data), /The page said: "Hello"$/)
   assert.match(String((await act('click', await indexOf('Attach'))).data), /asked for a file, and got none/)
+  assert.match(String((await act('click', await indexOf('Order'))).data), /^Clicked.*\nThe page says: "Sold out"$/)
   assert.equal(await evaluate('document.title'), 'after')
   const { messages } = (await act('console_log', { pattern: 'Hello' })).data as { messages: object[] }
   assert.equal(messages.length, 1)
