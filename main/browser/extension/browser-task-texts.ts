@@ -35,7 +35,7 @@ When an approach fails (a 404, a page that does not change, an element that is n
 Stay on one platform for each task. When that platform is blocked by a sign-in, a paywall or useless results, call fail, so that the caller can try another.
 
 When to stop:
-- The goal is visible: done, with a summary of one sentence.
+- The goal is visible: done, with a summary of one sentence, and in full what the task asks to know, such as a list of prices. Nobody reads the pages after you.
 - A sign-in, captcha, paywall or missing interface blocks you: fail, and name what blocks you.
 - Four or five actions on the same page without progress: fail.
 

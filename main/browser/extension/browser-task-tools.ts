@@ -152,7 +152,7 @@ const TOOLS: Record<string, BrowserTool> = {
   },
   done: {
     description: 'Mark the browser task as complete.',
-    parameters: { summary: text('What was completed.') },
+    parameters: { summary: text('What was completed, and all that the task asks to know.') },
     required: ['summary'],
     action: ({ summary }) => ({ type: 'done', reason: summary }),
   },

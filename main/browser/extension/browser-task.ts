@@ -27,7 +27,8 @@ import type { ChromeExtensionBridge } from './chrome-extension-bridge.ts'
 import type { WorkspaceOwner } from './workspaces.ts'
 
 const MAX_STEPS = 30
-const ANSWER_TOKENS = 512
+/** For what was found, which may be a list. */
+const ANSWER_TOKENS = 2_048
 const BROWSER = 'Google Chrome'
 /** Services refuse an empty message. */
 const NO_ANSWER = { role: 'assistant' as const, content: '(No answer.)' }

@@ -285,7 +285,9 @@
           : findEverywhere(FIELDS).find(isUsable)
       if (!field) throw new Error('Field not found')
       if (!field.matches(FIELDS) && !field.isContentEditable) throw new Error('The element takes no text')
-      if (!isUsable(field)) throw new Error('The field cannot be changed')
+      if (!isUsable(field)) {
+        throw new Error('The field takes no typed text. Click it: many such fields open a calendar or a list')
+      }
       field.scrollIntoView({ block: 'center', behavior: 'instant' })
       const before = contentOf(field).trim()
       if (Object.hasOwn(WHOLE_VALUES, field.type ?? '')) setWholeValue(field, text, clear)
