@@ -12,6 +12,7 @@ const refused: [dataUrl: unknown, reason: string][] = [
   ['data:image/png;base64,A*', 'malformed image data URL'],
   ['data:image/png,AAAA', 'malformed image data URL'],
   ['data:image/png;base64,AAAAA', 'corrupt image payload'],
+  [`data:image/png;base64,${'='.repeat(1_000_000)}A`, 'corrupt image payload'], // each "=" once, or it would take an hour
   ['data:image/png;base64,====', 'empty image payload'],
   [tooLarge, 'image too large (18.5MB, max 18MB)'],
   ['data:image/png;base64,aGVsbG8=', 'not a PNG, JPEG, GIF or WebP picture'],

@@ -26,7 +26,7 @@ export function validateImageDataUrl({ dataUrl }: Partial<ChatImageAttachment>):
   const payload = dataUrl.slice(head?.[0].length)
   if (!head || !PAYLOAD.test(payload)) return refuse('malformed image data URL')
 
-  const data = payload.replace(/=+$/, '')
+  const data = payload.replace(/(?<!=)=+$/, '')
   if (!data) return refuse('empty image payload')
   if (data.includes('=') || payload.length % 4 !== 0) return refuse('corrupt image payload')
   const byteLength = Math.floor((data.length * 3) / 4)
