@@ -31,6 +31,11 @@ const answers = [
     read: { thinking: [`Try ${fence}js\nx`], visible: `Look:\n\n${fence}js\ny\n${fence}` },
   },
   {
+    what: 'a model that has lost its way holds nobody up',
+    written: `${'<think>'.repeat(100_000)}</think>Answer<suggestion${' '.repeat(100_000)}`,
+    read: { visible: `Answer<suggestion` },
+  },
+  {
     what: 'suggestions are apart from the answer',
     written: 'Pi is 3.14.\n\n< Sugges tions >\n1. "Why?"\n- 3 ideas for dinner\n• c\n- d\n</ suggestion >',
     read: { visible: 'Pi is 3.14.', suggestions: ['Why?', 'ideas for dinner', 'c'] },

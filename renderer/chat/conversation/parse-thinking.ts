@@ -8,11 +8,10 @@ import { extractSuggestionItems, SUGGESTION_END, SUGGESTION_START } from './sugg
 
 const CODE_MARKS: CodeMarks = { fence: '\0CODEBLOCK_', inline: '\0INLINECODE_' }
 
-const THINKING_BLOCK = /<think(?:ing)?>([\s\S]*?)<\/think(?:ing)?>/gi
-const OPEN_THINKING_BLOCK = /<think(?:ing)?>([\s\S]*)$/i
+/** The last one may still be open. */
+const THINKING_BLOCK = /<think(?:ing)?>([\s\S]*?)(<\/think(?:ing)?>|$)/gi
 const STRAY_THINKING_END = /<\/think(?:ing)?>/gi
-const SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}([\\s\\S]*?)${SUGGESTION_END}`, 'gi')
-const OPEN_SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}[\\s\\S]*$`, 'i')
+const SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}([\\s\\S]*?)(${SUGGESTION_END}|$)`, 'gi')
 const STRAY_SUGGESTION_END = new RegExp(SUGGESTION_END, 'gi')
 
 const MAX_SUGGESTIONS = 3
@@ -44,20 +43,17 @@ function parseTags(shielded: ShieldedText): ParsedAnswer {
   let openThought: string | undefined
 
   const visible = shielded.text
-    .replace(THINKING_BLOCK, (_, thought: string) => {
-      if (thought.trim()) thinking.push(withCode(thought.trim()))
-      return ''
-    })
-    .replace(OPEN_THINKING_BLOCK, (_, thought: string) => {
-      openThought = withCode(thought.trim())
+    .replace(THINKING_BLOCK, (_, block: string, end: string) => {
+      const thought = withCode(block.trim())
+      if (!end) openThought = thought
+      else if (thought) thinking.push(thought)
       return ''
     })
     .replace(STRAY_THINKING_END, '')
-    .replace(SUGGESTION_BLOCK, (_, block: string) => {
-      suggestions.push(...extractSuggestionItems(withCode(block.trim())))
+    .replace(SUGGESTION_BLOCK, (_, block: string, end: string) => {
+      if (end) suggestions.push(...extractSuggestionItems(withCode(block.trim())))
       return ''
     })
-    .replace(OPEN_SUGGESTION_BLOCK, '')
     .replace(STRAY_SUGGESTION_END, '')
 
   const { drawn, written } = repairBothForms(withCode(visible))

@@ -2,14 +2,14 @@
 import { repairBothForms } from '../../kit/markdown/repair-model-text.ts'
 
 /** Models write the tag loosely, even with blanks between its letters. */
-const TAG_NAME = `${[...'suggestion'].join('\\s*')}\\s*s?`
+const TAG_NAME = `${[...'suggestion'].join('\\s*')}(?:\\s*s)?`
 export const SUGGESTION_START = `<\\s*${TAG_NAME}\\s*>`
 export const SUGGESTION_END = `<\\s*/\\s*${TAG_NAME}\\s*>`
 
 const END_TAG = new RegExp(SUGGESTION_END, 'gi')
 const SENTENCE_ENDS = /(?<=[?!])\s+(?=[A-Z0-9"'])/
 const BEGINNINGS =
-  /\s+(?=(?:What|How|Why|Where|When|Who|Which|Can|Could|Should|Would|Do|Does|Did|Is|Are|Will|Tell|Show|Help|Create|Make|Find|List|Open|Run|Check|Summarize|Explain)\b)/
+  /(?<!\s)\s+(?=(?:What|How|Why|Where|When|Who|Which|Can|Could|Should|Would|Do|Does|Did|Is|Are|Will|Tell|Show|Help|Create|Make|Find|List|Open|Run|Check|Summarize|Explain)\b)/
 
 const ONLY_SUGGESTIONS = new RegExp(`^${SUGGESTION_START}(?![\\s\\S]*${SUGGESTION_END}\\s*\\S)`, 'i')
 
