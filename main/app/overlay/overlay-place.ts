@@ -61,11 +61,14 @@ function isRect(value: unknown): value is Rect {
   return [x, y, width, height].every(Number.isFinite)
 }
 
+function fits(place: Rect, area: Rect): boolean {
+  return isInReach(place, area) && place.width <= area.width && place.height <= area.height
+}
+
 /** Some users push a window partly out at the side; the middle of its upper edge, where one drags it, must be in reach. */
-function fits({ x, y, width, height }: Rect, area: Rect): boolean {
+export function isInReach({ x, y, width }: Rect, area: Rect): boolean {
   const middle = x + width / 2
-  const isInReach = middle >= area.x && middle < right(area) && y >= area.y && y < bottom(area)
-  return isInReach && width <= area.width && height <= area.height
+  return middle >= area.x && middle < right(area) && y >= area.y && y < bottom(area)
 }
 
 /** The shift that brings `content` into the work area of its display; all in screen coordinates. */

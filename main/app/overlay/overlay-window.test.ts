@@ -64,6 +64,9 @@ test('an overlay with a frame opens no larger than a chat needs, and stays where
   assert.deepEqual(window.bounds(), { x: -20, y: 900, width: 560, height: 760 })
   overlay.hideIfFloating()
   assert.equal(window.visible, true)
+  window.moveTo(1866, 200) // as some desktops leave it when its display is unplugged
+  overlay.revealWindow('test', { reposition: true })
+  assert.deepEqual(window.bounds(), { x: 680, y: 296, width: 560, height: 760 })
 })
 
 const lastPlaces = [

@@ -13,7 +13,7 @@ import { isBlankPopupUrl, isSignInProviderUrl, signInPopupWindowOptions } from '
 import { openInDefaultBrowser } from '../web-addresses.ts'
 import { whenLoaded } from '../when-loaded.ts'
 import { OVERLAY_LOOK } from '../window-looks.ts'
-import { KeptPlace, placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
+import { isInReach, KeptPlace, placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
 import { SpacesTrace } from './spaces-trace.ts'
 
 const FIRST_SHOW_FALLBACK_MS = 4000
@@ -177,13 +177,16 @@ export class OverlayWindow {
     else whenLoaded(window, () => start('did-finish-load'))
   }
 
-  /** One with a frame stays where the user has put it. */
+  /** One with a frame stays where the user has put it, unless its display was unplugged: not every desktop brings it back. */
   moveOverlayToCursorDisplay(cause = 'reveal') {
     const { screen, windows } = this.#dependencies.shell
-    if (!windows.floatingOverlays) return
+    const window = this.mainWindow
+    if (!window) return
+    const isOnDisplay = screen.displays().some(({ bounds }) => isInReach(window.bounds(), bounds))
+    if (!windows.floatingOverlays && isOnDisplay) return
     this.#trace?.logMove(cause)
-    const { x, y } = placeOverlay(screen, true)
-    this.mainWindow?.moveTo(x, y)
+    const { x, y } = placeOverlay(screen, windows.floatingOverlays)
+    window.moveTo(x, y)
   }
 
   /** `content` is what the page shows, relative to the window. */
