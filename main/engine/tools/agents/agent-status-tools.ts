@@ -1,5 +1,6 @@
 /** Who there is, and how they are doing. */
 import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
+import type { LoadedAgent } from '../../../agents/manager/loaded-agents.ts'
 import { getLastOutput } from '../../../agents/manager/status-rows.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import type { ToolExecutors } from '../define-tools.ts'
@@ -9,6 +10,9 @@ import type { AgentToolKit } from './agent-tool-kit.ts'
 const MAX_FAILURES = 3
 const SHOWN_OUTPUT = 120
 const MAX_OUTPUT = 7_000
+const RUNS_TOLD = 5
+const MAX_TASK = 240
+const MAX_EARLIER_OUTPUT = 1_000
 const STATUSES: Partial<Record<AgentStatusRow['status'], [icon: string, text: string]>> = {
   running: ['🟢', 'Running'],
   idle: ['🟡', 'Idle'],
@@ -54,9 +58,22 @@ export function createAgentStatusTools(kit: AgentToolKit) {
         // What an agent has found out by the clock is told nowhere else.
         lastOutput: markCut(getLastOutput(agent), MAX_OUTPUT) || 'No output yet',
         role,
+        runs: describeRuns(agent),
       }
     }),
   } satisfies ToolExecutors
+}
+
+/** Oldest first, and then what is at work or waits. The user may ask what became of a task that others have followed. */
+function describeRuns(agent: LoadedAgent) {
+  const { ledger, queue } = agent
+  const lastOutput = getLastOutput(agent)
+  const ended = ledger.list(RUNS_TOLD).map(({ runId, status, finishedAt, taskPreview: task, outputPreview, error }) => {
+    const finished = new Date(finishedAt).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' })
+    const output = error || queue.get(runId)?.result?.output || outputPreview || ''
+    return { task, status, finished, ...(output !== lastOutput && { output: markCut(output, MAX_EARLIER_OUTPUT) }) }
+  })
+  return [...ended, ...queue.listOpen().map(({ task, status }) => ({ task: cutText(task, MAX_TASK), status }))]
 }
 
 function describeAgent(agent: AgentStatusRow & { superiorId: string | undefined }, agents: AgentStatusRow[]): string[] {

@@ -222,6 +222,11 @@ test('agents work when asked, and the chat can be stopped while they do', async 
   stop.abort()
   assert.deepEqual(await waiting, { error: 'The user has stopped waiting.' })
   assert.equal((await call('run_agent', { agent_name: 'Ada', task: 'later', wait: false })).status, 'queued')
+  assert.partialDeepStrictEqual((await call('check_agent_status', { agent_name: 'Ada' })).runs, [
+    { task: 'x'.repeat(240), status: 'completed', output: long },
+    ...[{ task: 'writes' }, { task: 'fail', status: 'failed' }, { task: 'hang', status: 'running' }],
+    { task: 'later', status: 'queued' },
+  ])
 })
 
 test('the newest messages of a channel are read, and an agent learns skills', async (t) => {

@@ -109,7 +109,7 @@ export const AGENT_TOOLS = {
   },
   run_agent: {
     description:
-      'Runs an agent with a task now. By default it waits for the agent and returns its output; with `wait` false it only queues the run.',
+      'Runs an agent with a task now. By default it waits for the agent and returns its output; with `wait` false it only queues the run, and `check_agent_status` tells later what became of it.',
     parameters: {
       ...agent,
       task: { type: 'string', description: 'What the agent is to do.' },
@@ -150,7 +150,8 @@ export const AGENT_TOOLS = {
     required: ['new_name'],
   },
   check_agent_status: {
-    description: "Returns an agent's status, goal, token usage, triggers, cron jobs, custom tools and last output.",
+    description:
+      "Returns an agent's status, goal, token usage, triggers, cron jobs, custom tools and last output, and its latest runs with what each was to do and has answered.",
     parameters: agent,
   },
   set_agent_department: {
