@@ -4,6 +4,7 @@
  */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { buildBrowserFewShotBlock, fewShotModelFamily } from '../../../browser/few-shot/browser-few-shot.ts'
+import type { ConnectorsService } from '../../../connectors/index.ts'
 import {
   buildContinuityMemorySection,
   buildResearchMemorySection,
@@ -38,6 +39,7 @@ export type CliPromptServices = {
   deliveryTexts: DeliveryTexts
   organisationMemories: Pick<OrganisationMemories, 'getMemoryServiceForOrg'>
   agentSkillStore: Pick<AgentSkillStore, 'listAgentSkills'>
+  connectorsService: Pick<ConnectorsService, 'getConnectedServicesSummary'>
   environment: NodeJS.ProcessEnv
   log: (message: string) => void
 }
@@ -81,6 +83,7 @@ export function buildCliPrompt(
     inbox.text.trim(),
     inbox.text.includes('report_task_status') ? REPORTING : '',
     build(() => buildCliTeamPreamble(config, services)),
+    build(() => describeServices(services.connectorsService.getConnectedServicesSummary())),
     build(() => buildAgentSkillsManifest(agentSkillStore.listAgentSkills(config.id), { includePaths: true })),
     buildRepetitionNote(options),
     options.source === 'agent_completion' ? UPSTREAM : '',
@@ -133,6 +136,12 @@ ${listMembers(directReports)}`,
   ]
     .filter(Boolean)
     .join('\n\n')
+}
+
+function describeServices(names: string): string {
+  return names === 'none'
+    ? ''
+    : `The user has connected these services: ${names}. Reach them with the tools of the MCP server tarvio_connectors, not with the browser.`
 }
 
 function describePosition(agentId: string, orgChart: OrgChart, log: (message: string) => void): string {

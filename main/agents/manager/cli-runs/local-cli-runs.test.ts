@@ -50,6 +50,7 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
       deliveryTexts: { formatThread: () => '', buildThreadReplyRule: () => '', buildDeliveryOutputStyle: () => '' },
       organisationMemories,
       agentSkillStore: { listAgentSkills: () => [] },
+      connectorsService: { getConnectedServicesSummary: () => 'Hubspot' },
       localExecutors,
       agentDeliveries,
       outputVerification: new OutputVerification({
@@ -101,6 +102,7 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
     'Plant a tree',
     'You have neither report_task_status',
     '## Your org contacts',
+    'The user has connected these services: Hubspot.',
     'Water the garden',
   ]
   const places = marks.map((mark) => first!.input.indexOf(mark))
