@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { toLocalDay } from '../../local-day.ts'
 import { backgroundWork } from '../memory-fixture.ts'
 import { createTestAgent } from './agent-fixture.ts'
 import { rememberDeliveryMessage } from './delivery-memory.ts'
@@ -10,7 +11,7 @@ const agent = { id: 'ann-1', name: 'Ann', role: 'run every task' }
 const by = { createdBy: 'test' }
 
 test('an agent is given the memories that match its task or what it is', (t) => {
-  const { service } = createTestAgent(t)
+  const { service, clock } = createTestAgent(t)
   service.set('user', 'user', 'taxes', ` ${'x'.repeat(899)} y`, { ...by, tags: ['money', 'home'] })
   service.set('department', 'sales', 'follow-up', 'Call on Mondays', by)
   service.set('agent', 'bob', 'taxes', 'of another agent', by)
@@ -23,10 +24,10 @@ test('an agent is given the memories that match its task or what it is', (t) => 
     `## Relevant Wiki Memory
 These memories come from Tarvio's shared wiki/vault. Treat them as persistent context, but verify stale operational facts when needed.
 
-### user:user:taxes tags=money,home
+### user:user:taxes date=${toLocalDay(new Date(clock.now))} tags=money,home
 ${'x'.repeat(899)}...[truncated]`,
   )
-  assert.match(search('', 'does the follow-up, NOT more'), /### department:sales:follow-up\nCall on Mondays$/)
+  assert.match(search('', 'does the follow-up, NOT more'), /### department:sales:follow-up date=\S+\nCall on Mondays$/)
   assert.match(search('какая погода?'), /дождь/)
   assert.equal(searchWikiMemory(service, agent, 'taxes', undefined, ['taxes']), '', 'the prompt tells of it already')
   assert.equal(searchWikiMemory(service, agent, 'taxes', undefined, [], search('taxes')), '', 'as do the instructions')
@@ -85,7 +86,10 @@ test('an agent that answers its user is reminded of what they spoke about before
   remember('new', 400, 1)
   const { ids, block } = await retrieve()
   assert.deepEqual(ids, ['new', 'old'])
-  assert.match(block, /^## Prior context from this user\n.*\n\n### new\ngarden x+\n\n### old\ngarden x+$/)
+  assert.match(
+    block,
+    /^## Prior context from this user\n.*\n\n### new \(\S+\)\ngarden x+\n\n### old \(\S+\)\ngarden x+$/,
+  )
   assert.match(logged.at(-1)!, /gate=pass agent=ann-1 q="How is the garden these days\?" count=2 .*ids=\[new,old\]$/)
   await backgroundWork()
   assert.equal(service.getRecallSignals('user', 'user', 'new')?.recall_count, 2)
@@ -100,7 +104,7 @@ for (const [rule, lengths, kept] of budgets) {
   test(`of the notes, as many are given as fit: ${rule}`, async (t) => {
     const { remember, retrieve } = createGardener(t)
     for (const [index, length] of lengths.entries()) remember(`note ${index}`, length, index * 300)
-    const notes = (await retrieve()).block.split(/\n*### note \d\n/).slice(1)
+    const notes = (await retrieve()).block.split(/\n*### note \d .*\n/).slice(1)
     assert.deepEqual(
       notes.map(({ length }) => length),
       kept,

@@ -1,6 +1,7 @@
 /** What the user has talked about before, with whichever agent, for the agent that answers them now. */
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { cutText } from '../../cut-text.ts'
+import { toLocalDay } from '../../local-day.ts'
 import { redactMemorySecrets } from '../../redact-secrets.ts'
 import type { MemorySearchResult } from '../memory-search.ts'
 import type { MemoryService } from '../memory-service.ts'
@@ -112,7 +113,11 @@ function buildBlock(notes: MemoryEntry[]): string {
   return `## Prior context from this user
 The user has discussed these topics in past conversations. You may reference them naturally if relevant.
 
-${notes.map(({ key, value }) => `### ${cutText(key, MAX_KEY_LENGTH)}\n${value}`).join('\n\n')}`
+${notes.map(writeNote).join('\n\n')}`
+}
+
+function writeNote({ key, value, updatedAt }: MemoryEntry): string {
+  return `### ${cutText(key, MAX_KEY_LENGTH)} (${toLocalDay(new Date(updatedAt))})\n${value}`
 }
 
 function estimateTokens(text: string): number {

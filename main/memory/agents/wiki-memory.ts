@@ -1,6 +1,7 @@
 /** The memories that match what an agent is or does, and the rules by which agents use and write them. */
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { toLocalDay } from '../../local-day.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { LEDGER_KEYS } from '../memory-tags.ts'
 import { type AgentDescription, accessibleScopes } from './agent-description.ts'
@@ -71,9 +72,11 @@ These memories come from Tarvio's shared wiki/vault. Treat them as persistent co
 ${entries.map(writeMemory).join('\n\n')}`
 }
 
-function writeMemory({ scope, scopeId, key, tags, value }: MemoryEntry): string {
+/** With its day: "until the end of the month" may be half a year old. */
+function writeMemory({ scope, scopeId, key, tags, value, updatedAt }: MemoryEntry): string {
   const labels = tags?.length ? ` tags=${tags.join(',')}` : ''
-  const heading = shorten(fold(`${scope}:${scopeId}:${key}${labels}`), MAX_HEADING_LENGTH)
+  const day = toLocalDay(new Date(updatedAt))
+  const heading = shorten(fold(`${scope}:${scopeId}:${key} date=${day}${labels}`), MAX_HEADING_LENGTH)
   return `### ${heading}\n${shorten(value.trim(), MAX_VALUE_LENGTH)}`
 }
 

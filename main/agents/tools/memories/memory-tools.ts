@@ -2,6 +2,7 @@
 import type { MemoryScope, ScopeInstance } from '../../../../window-bridge/memory.ts'
 import { cutText } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { toLocalDay } from '../../../local-day.ts'
 import { LEDGER_KEYS } from '../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../memory/index.ts'
 import { openMemories } from '../../runtime/run/open-memories.ts'
@@ -37,7 +38,10 @@ export function createMemoryTools() {
       // Models ask in whole sentences.
       const results = await memories.search(textOf(params['query']), { ...where, ...limitOf(params), semantic: true })
       return JSON.stringify(
-        results.map(({ entry: { key, value, scope, scopeId }, rank }) => ({ key, value, scope, scopeId, rank })),
+        results.map(({ entry: { key, value, scope, scopeId, updatedAt }, rank }) => ({
+          ...{ key, value, scope, scopeId, rank },
+          date: toLocalDay(new Date(updatedAt)),
+        })),
       )
     }),
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { toLocalDay } from '../../../local-day.ts'
 import { createMemoryTools } from '../memories/memory-tools.ts'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createNoteTools } from './note-tools.ts'
@@ -21,12 +22,13 @@ test('an agent finds what it remembered, and forgotten facts are gone from the s
   )
   assert.match(await call('remember', { content: `${content}!` }), /bob-meets-at-10-30-2\.md/)
   assert.match(await call('remember', { content: '!!!' }), /reference-memory\.md/)
+  const today = toLocalDay(new Date())
   assert.equal(
     await call('recall', { query: ' MEETS' }),
     `## Structured Memory
-1. bob-meets-at-10-30-2.md | reference | score: 6\n${content}!
+1. bob-meets-at-10-30-2.md | reference | ${today} | score: 6\n${content}!
 
-2. bob-meets-at-10-30.md | reference | score: 6\n${content}`,
+2. bob-meets-at-10-30.md | reference | ${today} | score: 6\n${content}`,
   )
   assert.match(await call('recall', { query: 'when does Bob meet' }), /\n1\. bob-meets-at-10-30/)
   assert.match(await call('recall', { query: 'meets bob' }), /\n1\. bob-meets-at-10-30/)

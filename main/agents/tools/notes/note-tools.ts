@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { toLocalDay } from '../../../local-day.ts'
 import { dropRunAt, LEDGER_KEYS } from '../../../memory/agents/index.ts'
 import type { MemoryNoteType } from '../../../memory/index.ts'
 import { forgetMirrors, mirrorKeys } from '../../note-mirrors.ts'
@@ -75,7 +76,7 @@ export function createNoteTools() {
       if (structured.length === 0) return 'No memories found matching your query.'
       const hits = structured.map(
         ({ header, excerpt, score }, index) =>
-          `${index + 1}. ${header.filename} | ${header.type} | score: ${score}\n${excerpt}`,
+          `${index + 1}. ${header.filename} | ${header.type} | ${toLocalDay(new Date(header.modifiedAt))} | score: ${score}\n${excerpt}`,
       )
       return `## Structured Memory\n${hits.join('\n\n')}`
     }),

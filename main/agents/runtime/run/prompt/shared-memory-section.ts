@@ -1,6 +1,7 @@
 import type { MemoryScope } from '../../../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../../../window-bridge/result.ts'
 import { cutText } from '../../../../cut-text.ts'
+import { toLocalDay } from '../../../../local-day.ts'
 import { LEDGER_KEYS } from '../../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../../memory/index.ts'
 import type { AgentConfig } from '../../../agent-config.ts'
@@ -26,7 +27,9 @@ export function buildSharedMemoryBlock(memories: MemoryService, config: AgentCon
 function listLines(memories: MemoryService, scope: MemoryScope, scopeId: string, limit: number): string[] {
   try {
     const newest = memories.list(scope, scopeId, { limit, withoutKeys: LEDGER_KEYS })
-    return newest.map(({ key, value }) => `- **${shorten(key)}**: ${shorten(value)}`)
+    return newest.map(
+      ({ key, value, updatedAt }) => `- **${shorten(key)}** (${toLocalDay(new Date(updatedAt))}): ${shorten(value)}`,
+    )
   } catch (error) {
     memories.log(`[memory] ${scope} not read for a prompt: ${errorMessage(error)}`)
     return []
