@@ -76,9 +76,10 @@ const MAX_LEDGER_LENGTH = 1_000_000
 /** Markdown of the runs themselves has headings too. */
 const RUN_HEADING = /^(?=### \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z [—-] )/m
 
-/** For prompts: empty when there is no ledger, or none that can be read. */
+/** For prompts: empty when there is no ledger, or none that can be read. The rule stands above them there. */
 export function readRuns(agentDir: string, ledger: Ledger): string[] {
-  return splitRuns(readTextStart(ledgerPath(agentDir, ledger), MAX_LEDGER_LENGTH))
+  const runs = splitRuns(readTextStart(ledgerPath(agentDir, ledger), MAX_LEDGER_LENGTH))
+  return runs.map((run) => run.replace(`\n\n${ledger.rule}`, ''))
 }
 
 /**

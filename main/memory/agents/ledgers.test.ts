@@ -42,10 +42,11 @@ test('a run tells the next one how it ended, what it asked and what it made', (t
     `### Recent Files / Artifacts\n- ${file}`,
     '### Recent Continuity Runs\n### 2001-09-09T01:46:40.000Z - Ann\n\nRun: run-1\n\nSource: agent_message requestedBy=user\n\nStatus: success\n\n',
     'Tools used:\n- Write=2\n- Read=1\n- tool_index_7=1\n\n',
-    `Outcome:\n${output}\n\nNext-run continuity rule: `,
+    `Outcome:\n${output}`,
   ]) {
     assert.ok(section.includes(text), text)
   }
+  assert.doesNotMatch(section, /continuity rule/) // with ten runs, a quarter of it would say the same
   const memory = service.get('agent', 'ann-1', 'continuity-ledger:run-1')
   assert.deepEqual(memory?.tags, ['continuity-ledger', 'run-history', 'agent:ann-1', 'open-question', 'user-context'])
   assert.ok(section.includes(memory.value))
