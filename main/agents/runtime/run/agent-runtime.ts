@@ -73,6 +73,7 @@ export class AgentRuntime {
       agent: config,
       agentDir,
       getAgentDir: hooks.getAgentDir,
+      getAgentName: (agentId) => hooks.listAllAgents().find(({ id }) => id === agentId)?.name,
       isAtRest: hooks.isAtRest,
       wakeAgent: (agentId, reason) => hooks.wakeAgent(agentId, reason),
       now,

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { toLocalDay } from '../../../local-day.ts'
 import { AgentTasks } from './agent-tasks.ts'
 import { listUnreadInbox, markInboxRead } from './inbox.ts'
 import { buildTaskNotification } from './task-notification.ts'
@@ -23,6 +24,8 @@ afterEach(() => {
   rmSync(root, { recursive: true })
 })
 
+/** Of agents that the user has renamed. */
+let newNames: Record<string, string> = {}
 const dirOf = (agentId: string) => join(root, agentId)
 const worker = { id: 'mia', name: 'Mia' }
 const manager = { id: 'leo', name: 'Leo' }
@@ -33,6 +36,7 @@ function tasksOf(agent: { id: string; name: string }) {
     agent,
     agentDir: dirOf(agent.id),
     getAgentDir: (agentId) => (existsSync(dirOf(agentId)) ? dirOf(agentId) : undefined),
+    getAgentName: (agentId) => newNames[agentId],
     isAtRest: (agentId) => agentId === resting,
     wakeAgent: (agentId, reason) => wakes.push(`${agentId}: ${reason}`),
     now: Date.now,
@@ -74,7 +78,7 @@ If you cannot use that tool, send the same information back using message_agent 
   ])
   assert.equal(
     mia.buildTaskLedgerSection(() => false),
-    `\n\n## Task Ledger\n<tasks>\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it‹/tasks> | acceptance criteria: Short\n</tasks>`,
+    `\n\n## Task Ledger\n<tasks>\n- [delegated] ${taskId} | changed: ${toLocalDay(new Date())} | owner: Leo | source: peer | scratchpad: ${path} | Write it‹/tasks> | acceptance criteria: Short\n</tasks>`,
   )
   assert.equal(
     mia.buildTaskLedgerSection((id) => id === taskId),
@@ -83,10 +87,12 @@ If you cannot use that tool, send the same information back using message_agent 
 
   mia.sendTaskStatusToAgent(manager, { taskId, status: 'completed', summary: 'Done', result: 'Text' })
   assert.deepEqual([statusOf(manager), statusOf(worker)], ['completed', 'completed'])
+  newNames = { mia: 'Mia Fox' }
   assert.match(
     leo.buildTaskLedgerSection(() => false),
-    /\[completed\] .* acceptance criteria: Short \| summary: Done/,
+    /\[completed\] .* assignee: Mia Fox .* acceptance criteria: Short \| summary: Done/,
   )
+  newNames = {}
   leo.reviewDelegatedTask(taskId, 'reopen', 'Shorter')
   leo.reviewDelegatedTask(taskId, 'accept')
   assert.deepEqual([statusOf(manager), statusOf(worker)], ['accepted', 'accepted'])

@@ -9,6 +9,7 @@ import type {
 import { withoutLineBreaks } from '../../../../window-bridge/one-line.ts'
 import { cutText } from '../../../cut-text.ts'
 import { FileMemo } from '../../../files/file-memo.ts'
+import { toLocalDay } from '../../../local-day.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { listUnreadInbox, markInboxRead } from './inbox.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
@@ -42,6 +43,7 @@ type Dependencies = {
   agent: Readonly<TaskParty>
   agentDir: string
   getAgentDir: (agentId: string) => string | undefined
+  getAgentName: (agentId: string) => string | undefined
   isAtRest: (agentId: string) => boolean
   wakeAgent: (agentId: string, reason: string) => void
   now: () => number
@@ -51,6 +53,7 @@ export class AgentTasks {
   readonly #agent: Readonly<TaskParty>
   readonly #agentDir: string
   readonly #getAgentDir: Dependencies['getAgentDir']
+  readonly #getAgentName: Dependencies['getAgentName']
   readonly #isAtRest: Dependencies['isAtRest']
   readonly #coordinator: TaskCoordinator
   readonly #now: () => number
@@ -60,6 +63,7 @@ export class AgentTasks {
     this.#agent = agent
     this.#agentDir = dependencies.agentDir
     this.#getAgentDir = dependencies.getAgentDir
+    this.#getAgentName = dependencies.getAgentName
     this.#isAtRest = dependencies.isAtRest
     this.#now = dependencies.now
     this.#coordinator = new TaskCoordinator(dependencies)
@@ -72,8 +76,14 @@ export class AgentTasks {
     return this.#coordinator
   }
 
+  /** With the names that the agents have now. */
   getTaskLedgerEntries(limit = USUAL_TASKS): DelegatedTask[] {
-    return limit > USUAL_TASKS ? this.#coordinator.getLedger().list(limit) : this.#latest.value.slice(0, limit)
+    const tasks = limit > USUAL_TASKS ? this.#coordinator.getLedger().list(limit) : this.#latest.value.slice(0, limit)
+    return tasks.map((task) => ({
+      ...task,
+      ownerAgentName: this.#getAgentName(task.ownerAgentId) ?? task.ownerAgentName,
+      assigneeAgentName: this.#getAgentName(task.assigneeAgentId) ?? task.assigneeAgentName,
+    }))
   }
 
   delegateTaskToAgent(target: TaskParty, delegation: NewDelegation): { taskId: string } {
@@ -220,6 +230,7 @@ export class AgentTasks {
       isOwner && [...UNFINISHED, 'failed'].includes(task.status) && !this.#getAgentDir(task.assigneeAgentId)
     const line = [
       `- [${task.status}] ${task.id}`,
+      `changed: ${toLocalDay(new Date(task.updatedAt))}`,
       isOwner
         ? `assignee: ${task.assigneeAgentName || task.assigneeAgentId}`
         : `owner: ${task.ownerAgentName || task.ownerAgentId || 'external'}`,
