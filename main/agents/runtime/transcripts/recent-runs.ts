@@ -47,7 +47,8 @@ async function readSession(path: string): Promise<{ lines: string[]; hasForgotte
         hasForgotten = true
         lines.length = 0
       }
-      lines.push(...formatRecord(record))
+      // What the user was answered in a chat stands there twice.
+      lines.push(...formatRecord(record).filter((text) => text !== lines.at(-1)))
       if (lines.length > MAX_LINES_OF_RUN) lines.splice(1, 1) // the first one is what the user asked for
     }
   } catch {
@@ -91,7 +92,7 @@ function headLine(number: number, name: string): string {
 
 function formatRecord({ role, toolName, content }: Record<string, unknown>): string[] {
   const text = isText(content) ? content : ''
-  if (role === 'system') return []
+  if (role === 'system' || (role === 'assistant' && !text)) return [] // it has only called a tool
   if (role === 'tool') return [`[Tool: ${toolName || 'unknown'}] ${cutText(text, SHOWN_OF_TOOL_RESULT)}`]
   return [`${role === 'user' ? 'Task' : 'Response'}: ${cutText(text, SHOWN_OF_TEXT)}`]
 }

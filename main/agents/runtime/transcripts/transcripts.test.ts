@@ -98,7 +98,15 @@ test('the last runs are told, the newest last, each cut short', async () => {
   write('run-old', 1, record('user', 'forgotten'))
   write('run-c', 2, record('system', 'woken'))
   write('run-b', 3, record('user', 'x'.repeat(501)), 'damaged {', record('tool', 'y'.repeat(201), { toolName: 'read' }))
-  write('run-a', 4, '{"role":"tool"}', '[]', record('assistant', 'Done\nwell'))
+  write(
+    'run-a',
+    4,
+    '{"role":"tool"}',
+    '[]',
+    record('assistant', ''),
+    record('assistant', 'Done\nwell'),
+    record('assistant', 'Done\nwell'),
+  )
   write('run-empty', 5, '')
   const text = `
 --- Run 1 (run-c) ---

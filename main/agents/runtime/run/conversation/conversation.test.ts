@@ -56,7 +56,7 @@ test('a summary is made of the newest lines that fit, and cannot end its quotati
   const { look } = talk(long.flat())
   const content = String(look()[0]!.content)
   const [, summary = ''] = /<earlier_conversation>\n(.*)\n<\/earlier_conversation>/s.exec(content) ?? []
-  assert.ok(summary.length < 2_020 && summary.endsWith('\nassistant: 34\n[...truncated]'), summary)
+  assert.ok(summary.length < 2_020 && /^\[...truncated\]\n.*\nassistant: 34$/s.test(summary), summary)
 })
 
 test('what has left the view is let go when the next run begins', () => {

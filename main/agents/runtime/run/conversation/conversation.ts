@@ -141,7 +141,7 @@ export class Conversation {
     let length = 0
     for (let index = this.#summedUp.length - 1; index >= 0; index--) {
       length += this.#summedUp[index]!.length + 1
-      if (length > MAX_SUMMARY_LENGTH) return `${lines.join('\n')}\n[...truncated]`
+      if (length > MAX_SUMMARY_LENGTH) return `[...truncated]\n${lines.join('\n')}`
       lines.unshift(this.#summedUp[index]!)
     }
     return lines.join('\n')
