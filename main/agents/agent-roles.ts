@@ -35,8 +35,8 @@ export function rankOfAgentRole(agentRole: string | undefined): number {
 }
 
 /**
- * The first row that fits wins, also within a word. Only those who lead are named by whole words: a conflict detector, or who
- * tidies up directories, would hand its work to others, and who looks for CEOs could delete them.
+ * The first row that fits wins. Those who lead are named by whole words: a conflict detector, or who tidies up directories, would
+ * hand its work to others, and who looks for CEOs could delete them. Nor does the latest news make a tester, or a shop an operator.
  */
 const TITLES: [role: string, title: RegExp][] = [
   ['ceo', /\bceo\b|chief exec/],
@@ -46,12 +46,12 @@ const TITLES: [role: string, title: RegExp][] = [
   ['engineer', /engineer|developer|coder/],
   ['designer', /design/],
   ['pm', /product| pm/],
-  ['qa', /qa|quality|test/],
+  ['qa', /\bqa\b|quality|\btest/],
   ['devops', /devops|infra|deploy/],
   ['researcher', /research/],
   ['support', /support|customer/],
   ['sales', /sales|revenue/],
-  ['operations', /ops|operation/],
+  ['operations', /\bops\b|operation/],
 ]
 
 /** "the", "our marketing" or "to": whoever answers the mail of the CEO is none. */

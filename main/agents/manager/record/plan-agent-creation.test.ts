@@ -12,6 +12,8 @@ const roles = {
   'Voiceover artist': 'general',
   'DevOps Engineer': 'engineer',
   'Head of Ops': 'operations',
+  'Watches the prices of other shops': 'general',
+  'Sums up the latest news': 'general',
   'Cleans up directories': 'general',
   'Finds CEOs to write to': 'general',
   'CEO assistant': 'general',
