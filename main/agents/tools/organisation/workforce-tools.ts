@@ -66,9 +66,11 @@ export function createWorkforceTools(dependencies: Dependencies) {
     }),
 
     list_departments() {
-      const lines = sections
-        .getSections()
-        .map(({ id, name, agentIds }) => `- ${name} (${id}) | agents: ${agentIds.join(', ') || '(empty)'}`)
+      const nameOf = (id: string) => agentManager.agents.get(id)?.config.name ?? 'unknown'
+      const lines = sections.getSections().map(({ id, name, agentIds }) => {
+        const agents = agentIds.map((agentId) => `${nameOf(agentId)} (${agentId})`)
+        return `- ${name} (${id}) | agents: ${agents.join(', ') || '(empty)'}`
+      })
       return lines.join('\n')
     },
 
