@@ -74,6 +74,8 @@ test('a model that cannot see is told what it misses', () => {
   const lastFor = (model: string) => requests.buildMessagesForApi('', shown, model).at(-1)?.content
   assert.equal(lastFor('gpt-3.5'), '[Screenshot captured but not shown — gpt-3.5 does not support images]')
   assert.partialDeepStrictEqual(lastFor('gpt-5.4'), [{ text: '[Screenshot captured — see image below]' }, {}])
+  shown.push(user('Who is it?', { imageAttachments: [{ name: 'ann.png', dataUrl: PNG }] }))
+  assert.equal(lastFor('gpt-3.5'), "Who is it?\n\n[Attachment 'ann.png' ignored — gpt-3.5 does not support images]")
 })
 
 test('a model is told which day it was when somebody spoke of tomorrow', () => {

@@ -10,7 +10,7 @@ import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.
 import { parseToolArguments } from '../../model-text/tool-arguments.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
-import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
+import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
 
 const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was returned.' })
 /** Stands where a turn was stopped or has failed: some servers want an answer before the next message of the user. */
@@ -57,11 +57,13 @@ export class RequestMessages {
     const { textBlocks } = buildDocumentBlocks(message.documentAttachments ?? [])
     const said = saidIn(message)
     const datedText = said && sentOn(message.timestamp, this.#dependencies.now()) + said
-    const text = [...textBlocks, datedText].filter(Boolean).join('\n\n').toWellFormed()
     const images = message.imageAttachments ?? []
+    const { blocks, dropped } = this.#dependencies.images.buildImageBlocks(images, activeModel)
+    // Another model may have seen them.
+    const texts = [...textBlocks, datedText, describeDroppedAttachments(dropped)]
+    const text = texts.filter(Boolean).join('\n\n').toWellFormed()
     if (images.length === 0) return text
 
-    const { blocks } = this.#dependencies.images.buildImageBlocks(images, activeModel)
     this.#dependencies.log(
       `[attachments] buildMessagesForApi: user message has ${images.length} stored image(s), ` +
         `encoded=${blocks.length} for activeModel=${activeModel}`,
