@@ -49,7 +49,7 @@ export class AgentToolKit {
 /** When the user stops the chat, the agent works on; only nobody waits for it any more. */
 export function untilStopped<Value>(work: Promise<Value>, { signal }: ToolTurn): Promise<Value> {
   const { promise: stopped, reject } = Promise.withResolvers<never>()
-  const stop = () => reject(new Error('The user has stopped waiting.'))
+  const stop = () => reject(new Error('The user has stopped waiting. The agent goes on.'))
   if (signal.aborted) stop()
   signal.addEventListener('abort', stop, { once: true })
   return Promise.race([work, stopped]).finally(() => signal.removeEventListener('abort', stop))

@@ -220,7 +220,7 @@ test('agents work when asked, and the chat can be stopped while they do', async 
   const stop = new AbortController()
   const waiting = call('run_agent', { agent_name: 'Ada', task: 'hang' }, { ...turn, signal: stop.signal })
   stop.abort()
-  assert.deepEqual(await waiting, { error: 'The user has stopped waiting.' })
+  assert.deepEqual(await waiting, { error: 'The user has stopped waiting. The agent goes on.' })
   assert.equal((await call('run_agent', { agent_name: 'Ada', task: 'later', wait: false })).status, 'queued')
   assert.partialDeepStrictEqual((await call('check_agent_status', { agent_name: 'Ada' })).runs, [
     { task: 'x'.repeat(240), status: 'completed', output: long },
