@@ -4,9 +4,16 @@ import { toUsersClock } from '../time-zone.ts'
 
 const MILLISECONDS = /^1\d{12}$/
 
+/** Models count badly from 1970, and would set a day that is weeks away. */
+export function describeClickupTimes(apps: readonly string[]): string {
+  if (!apps.includes('clickup')) return ''
+  const today = new Date().setHours(0, 0, 0, 0)
+  return `\n\nClickUp takes times in milliseconds since 1970: ${toUsersClock(new Date(today))} is ${today}.`
+}
+
 /** A part of an answer. */
 export function toPlainClickup(name: string, value: unknown): unknown {
-  // The number is what it takes for a change, and models count badly from 1970.
+  // The number is what it takes for a change.
   if (isText(value) && MILLISECONDS.test(value)) return `${toUsersClock(new Date(Number(value)))} (${value})`
   if (name === 'orderindex' && isText(value)) return undefined // of a task: a long number, of which nobody asks
   if (name === 'custom_fields' && Array.isArray(value)) return value.filter(isRecord).flatMap(toPlainField)

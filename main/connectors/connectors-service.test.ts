@@ -92,7 +92,11 @@ test('the tools follow the services that are connected in either way and work', 
     specs.map(({ name }) => name),
     ['tarvio_drive_list_files', 'tarvio_connector_request'],
   )
-  assert.match(specs[1]!.description, /Currently connected apps: github, google_drive, trello\. /)
+  assert.match(specs[1]!.description, /Currently connected apps: github, google_drive, trello\. [^\n]*$/)
+  apps = ['clickup']
+  const [, time, count] = /(\S+T00:00:00\S+) is (\d+)\.$/.exec(service.getServiceToolSpecs()[0]!.description) ?? []
+  assert.equal(new Date(time!).getTime(), Number(count))
+  apps = ['google_drive', 'trello']
 
   const text = { type: 'string' }
   const inputSchema = { properties: { text, $top: text }, required: ['text', '$top', 'none'] }

@@ -14,6 +14,7 @@ import { buildMcpToolName, type CustomMcpServerStore, type McpClient, readMcpToo
 import { parseJson } from '../parse-json.ts'
 import { acceptedParameters } from '../providers/completions/accepted-tools.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
+import { describeClickupTimes } from './clickup-texts.ts'
 import type { ConnectedApps } from './connected-apps.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
@@ -71,7 +72,7 @@ export class ConnectorsService {
     // The tool for Drive only lists the newest files. Others are found, and all are read, with requests.
     const served = CONNECTORS_WITH_TOOLS.filter((id) => id !== 'drive').flatMap(namesOf)
     const others = connected.filter((name) => !served.includes(name))
-    return [...ofGoogle, ...(others.length > 0 ? [connectorRequestSpec(others.join(', '))] : [])]
+    return [...ofGoogle, ...(others.length > 0 ? [connectorRequestSpec(others)] : [])]
   }
 
   /** For a chat to which no server and no service gives any tool, although the user has connected an account. */
@@ -235,13 +236,15 @@ function describeServerError({ message, code, content }: Record<string, unknown>
   return texts.join('\n').trim() || 'Custom MCP tool error'
 }
 
-function connectorRequestSpec(apps: string): ConnectorToolSpec {
+function connectorRequestSpec(connected: string[]): ConnectorToolSpec {
+  const apps = connected.join(', ')
   return {
     name: CONNECTOR_REQUEST,
     description:
       'Make an authenticated API request to any connected service via Tarvio connectors. Pipedream handles OAuth automatically. ' +
       `Currently connected apps: ${apps}. Use this tool to read, create, update, or delete data in any connected service. You ` +
-      'must know the API endpoint for the service (e.g. Trello REST API, Slack Web API, Notion API, GitHub API).',
+      'must know the API endpoint for the service (e.g. Trello REST API, Slack Web API, Notion API, GitHub API).' +
+      describeClickupTimes(connected),
     inputSchema: {
       type: 'object',
       properties: {

@@ -1,6 +1,7 @@
 /** What other subsystems use of the services that the user has connected. */
 
 export { connectorToolsToChatTools } from './chat-tools.ts'
+export { describeClickupTimes } from './clickup-texts.ts'
 export { CloudWorker } from './cloud-worker.ts'
 export { ConnectedApps } from './connected-apps.ts'
 export { ConnectorHealthDaemon } from './connector-health-daemon.ts'

@@ -1,4 +1,5 @@
 import { connectorDisplayName } from '../../../../../window-bridge/connector-names.ts'
+import { describeClickupTimes } from '../../../../connectors/index.ts'
 
 export function buildConnectorAccessPrompt(connectorIds: string[]): string {
   if (connectorIds.length === 0) {
@@ -11,7 +12,7 @@ Use the connector that fits the task. For a service that is not in this list, se
 
 export function buildConnectedServicesSection(connectorIds: string[]): string {
   const access = buildConnectorAccessPrompt(connectorIds)
-  return `## Connected Services (LIVE — supersedes any past playbook entries)\n${access}${connectorIds.length > 0 ? HOW_TO_CALL : ''}`
+  return `## Connected Services (LIVE — supersedes any past playbook entries)\n${access}${connectorIds.length > 0 ? HOW_TO_CALL : ''}${describeClickupTimes(connectorIds)}`
 }
 
 const HOW_TO_CALL = `
