@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync, rmSync } from 'node:fs'
 import { after, beforeEach, test } from 'node:test'
 import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
+import { accessNote } from '../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { ToolTurn } from '../engine/index.ts'
 import type { DiscoveredMcpTool } from '../mcp/index.ts'
@@ -127,12 +128,13 @@ test('a model is told which services are connected', () => {
 
 test('a tool of a broken service asks for the user, and calls nothing', async () => {
   connected = ['drive']
-  broken = { drive: 'dead', 'pd:trello': 'dead' }
+  broken = { drive: 'dead', 'pd:trello': 'stale' }
   const answer = await service.callTool('tarvio_drive_list_files', {})
   assert.partialDeepStrictEqual(answer, { error: true, action: 'reconnect', connectorId: 'drive', healthError: 'why' })
   const request = { app: 'trello', url: 'https://api.trello.com' }
   assert.partialDeepStrictEqual(await service.callTool('tarvio_connector_request', request), {
     connectorId: 'pd:trello',
+    message: `Nothing was done: Trello${accessNote('stale')}`,
   })
   assert.equal(outside.calls.length + proxied.length, 0)
 })

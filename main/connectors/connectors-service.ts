@@ -16,7 +16,7 @@ import { acceptedParameters } from '../providers/completions/accepted-tools.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
 import { describeClickupTimes } from './clickup-texts.ts'
 import type { ConnectedApps } from './connected-apps.ts'
-import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
+import type { ConnectorHealth, ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import { createCalendarEvent, listCalendarEvents } from './google/calendar.ts'
 import { listClassroomCourses, listClassroomCoursework } from './google/classroom.ts'
@@ -103,7 +103,7 @@ export class ConnectorsService {
   async callTool(name: string, args: ToolArguments, signal?: AbortSignal): Promise<unknown> {
     const key = this.healthKeyOfTool(name, args)
     const health = key === null ? null : this.#dependencies.healthDaemon.getHealth(key)
-    if (health && isBroken(health.state)) return reconnectRecord(health.connectorId, health.lastError)
+    if (health && isBroken(health.state)) return reconnectRecord(health)
     if (name === CONNECTOR_REQUEST) return this.#genericConnectorRequest(args, signal)
     const googleTool = GOOGLE_TOOLS.get(name)
     if (googleTool) return googleTool.run(this.#requestOf(googleTool.connectorId, args, signal), args)
@@ -220,11 +220,11 @@ function isBroken(state: string) {
   return state === 'stale' || state === 'dead'
 }
 
-function reconnectRecord(key: string, healthError: string | undefined) {
-  const message =
-    `${key} is disconnected — the authentication has expired or been revoked. Ask the user to reconnect ${key} in the ` +
-    'Connectors panel (click the yellow warning icon on the connector).'
-  return { error: true, message, action: 'reconnect', connectorId: key, healthError }
+function reconnectRecord({ connectorId, state, lastError }: ConnectorHealth) {
+  const name = findConnector(connectorId)?.name ?? prettifyLabel(connectorId)
+  const message = `Nothing was done: ${name}${accessNote(state)}`
+  const remedy = state === 'dead' && { action: 'reconnect' }
+  return { error: true, message, ...remedy, connectorId, healthError: lastError }
 }
 
 /** Servers tell the reason as text in `content`. */
