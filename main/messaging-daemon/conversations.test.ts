@@ -100,7 +100,7 @@ test('a "Stop" ends at once what its writer has asked for, and nobody else', asy
   phone.write('ada', 'Delete the folder')
   phone.write('ada', 'Then write to Bob')
   await phone.asked(2)
-  phone.write('ada', '@garden_bot Stop!')
+  phone.write('ada', '@garden_bot Stop that, please!')
   await phone.sent(1)
   phone.write('ada', 'stop') // there is nothing to stop any more
   await phone.sent(2)

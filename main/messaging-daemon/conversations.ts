@@ -36,12 +36,14 @@ const UNREACHABLE = 'Tarvio is not running on your computer right now, so please
 const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
 const FAILED =
   'I could not answer that. Please try again in a minute. If it fails again, have a look at Tarvio on your computer.'
-const STOPPED = 'I have stopped. Please check what is done already.'
+const STOPPED =
+  'I have stopped. Please check what is done already. Agents that are at work go on: to stop one as well, write "Stop" and its name.'
 const unsentText = (file: string) => `The file ${file} could not be sent here.`
 const invitationText = (code: string) =>
   `To talk to Tarvio, type the code ${code} into Tarvio on the computer, under Settings → Connections. It is valid for one hour.`
 
-const STOP = /^[^\p{L}\p{N}]*(?:stopp?|halt|cancel|abort)[^\p{L}\p{N}]*$/iu
+const STOP =
+  /^[^\p{L}\p{N}]*(?:stopp?|halt|cancel|abort)(?:[^\p{L}\p{N}]+(?:it|that|this|all|everything|now|please))*[^\p{L}\p{N}]*$/iu
 /** In a group, the bot is mentioned with it. */
 const MENTION = /@\w+/g
 

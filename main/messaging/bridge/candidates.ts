@@ -16,6 +16,7 @@ const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
 /** Its models share one conversation. */
 const MAIN_CHAT = 'main-chat'
 
+const TOOK_TOO_LONG = 'That took me too long, so I have stopped. Please check what is done before you ask again.'
 const BROKE_OFF = 'I started on this but could not finish. Please check what is done before you ask again.'
 
 export type BridgeReply = { status: number } & Record<string, unknown>
@@ -47,9 +48,9 @@ export async function askCandidates(message: Message, dependencies: Dependencies
   const { cliDispatcher, candidateTimeoutMs, log } = dependencies
   const text = buildExternalMessageText(envelope.text ?? '', prepared.media, prepared.transcripts)
   notes.noteQuestion(text)
+  const isForDesktop = looksLikeDesktopControl(text)
   const timeoutMs =
-    candidateTimeoutMs ??
-    (looksLikeDesktopControl(text) ? BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS : BRIDGE_CANDIDATE_TIMEOUT_MS)
+    candidateTimeoutMs ?? (isForDesktop ? BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS : BRIDGE_CANDIDATE_TIMEOUT_MS)
 
   const candidates = listCandidates(message.tabId, dependencies)
   for (const model of candidates) {
@@ -67,7 +68,8 @@ export async function askCandidates(message: Message, dependencies: Dependencies
       return { status: 200, ok: true, text: answer, modelUsed: model, via }
     } catch (error) {
       if (error instanceof BridgeCandidateTimeoutError) {
-        return { status: 200, ok: true, text: timeoutText(timeoutMs), modelUsed: model, via, timedOut: true }
+        const told = isForDesktop ? timeoutText(timeoutMs) : TOOK_TOO_LONG
+        return { status: 200, ok: true, text: told, modelUsed: model, via, timedOut: true }
       }
       const reason = errorMessage(error)
       if (/aborted|timeout/.test(reason)) return { status: 500, ok: false, error: reason, modelTried: model }

@@ -180,8 +180,14 @@ test('a CLI that stalls is stopped, and the writer is told', async (t) => {
       abort: (model, thread) => void stopped.push(`${model} ${thread}`),
     },
   })
-  assert.partialDeepStrictEqual(await post({ envelope: ENVELOPE }, 'new'), { ok: true, timedOut: true })
-  assert.deepEqual(stopped, [`claude-code ${THREAD}`])
+  const told = []
+  for (const text of ['Water the garden', 'Open the calculator']) {
+    const reply = await post({ envelope: { ...ENVELOPE, text } }, 'new')
+    assert.partialDeepStrictEqual(reply, { ok: true, timedOut: true })
+    told.push(/desktop/.test(`${reply.text}`))
+  }
+  assert.deepEqual(told, [false, true])
+  assert.deepEqual(stopped, Array(2).fill(`claude-code ${THREAD}`))
 })
 
 test('a message that waits until a CLI has answered others still has all its time', async (t) => {
