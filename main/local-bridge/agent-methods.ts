@@ -18,6 +18,7 @@ import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
 import { requireAnswer } from '../agents/runtime/run/require-answer.ts'
 import { MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 import { cutText } from '../cut-text.ts'
+import { type AccountSubscriptions, STILL_AT_WORK } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { isExternalContext } from '../engine/index.ts'
 import { AgentLookup } from '../engine/tools/index.ts'
 import type { createOrganisation } from '../organisation/create-organisation.ts'
@@ -35,6 +36,7 @@ const REFUSAL =
 
 export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard' | 'orgChart'> & {
   agentManager: AgentManager
+  accountSubscriptions: Pick<AccountSubscriptions, 'waitForAgent'>
   /** The organisation in which the user has asked. */
   getActiveOrgId: () => string | null
   log: (message: string) => void
@@ -43,7 +45,7 @@ export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>
 type Params = Record<string, unknown>
 
 export function createAgentMethods(dependencies: AgentMethodDependencies) {
-  const { agentManager, orgBoard, orgChart, getActiveOrgId, log } = dependencies
+  const { agentManager, accountSubscriptions, orgBoard, orgChart, getActiveOrgId, log } = dependencies
 
   /** An agent works in its own organisation, whatever the user is looking at. */
   const getOrgId = (params: Params): string | null => {
@@ -81,14 +83,17 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
     const { connector, accountId, threadKey } = params
     const context = { connector, accountId, threadKey }
     const origin = isExternalContext(context) && connector !== 'desktop' ? { externalContext: context } : {}
-    const isAwaited = () => params['wait_for_reply'] !== false && !gone?.aborted
+    let isLate = params['wait_for_reply'] === false
+    const isAwaited = () => !isLate && !gone?.aborted
     const message = params['message'] as string
     const run = agentManager.userMessages.messageAgent(id, message, { ...origin, isAwaited })
     if (!isAwaited()) {
       run.catch((error) => log(`[bridge] a message to ${id} failed: ${errorMessage(error)}`))
       return { message: 'Message delivered.' }
     }
-    return { reply: requireAnswer(await run).output, message: 'Message delivered.' }
+    const result = await accountSubscriptions.waitForAgent(run, { agentId: id, task: message, ...origin })
+    isLate = result === null
+    return { reply: result ? requireAnswer(result).output : STILL_AT_WORK, message: 'Message delivered.' }
   }
 
   return {

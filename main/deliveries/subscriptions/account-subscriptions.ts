@@ -20,6 +20,11 @@ import { SubscriptionStore } from './subscription-store.ts'
 
 const CATCH_UP_DELAY_MS = 1_500
 const NOT_READY = 'Subscription service is not ready.'
+/** Until a message from a phone is answered the next one waits, and after some minutes the answer is given up. */
+const MAX_WAIT_OUTSIDE_MS = 120_000
+/** For the model that has sent the agent to work. */
+export const STILL_AT_WORK =
+  'The agent is still at work. The user is told here once it is done: say so, and end your turn.'
 
 type CancelledSubscriptions = { ok: boolean; cancelledCount: number; error?: string }
 
@@ -97,6 +102,19 @@ export class AccountSubscriptions {
     if (!found.ok) return refuse(`No agent matching "${agentName}".`)
     const cancelled = service.list(found.agent.id).filter(({ id }) => service.cancel(id))
     return { ok: true, cancelledCount: cancelled.length }
+  }
+
+  /** Waits for what an agent does for the user. Null when that takes too long on a phone, which then gets the news of its end. */
+  async waitForAgent<Answer>(
+    answer: Promise<Answer>,
+    { agentId, task, externalContext }: { agentId: string; task: string; externalContext?: ExternalContext | null },
+  ): Promise<Answer | null> {
+    if (!externalContext) return answer
+    const late = Promise.withResolvers<null>()
+    const timer = setTimeout(late.resolve, MAX_WAIT_OUTSIDE_MS, null)
+    const first = await Promise.race([answer, late.promise]).finally(() => clearTimeout(timer))
+    if (first === null) this.#service?.create({ ...externalContext, agentId, userIntent: task, mode: 'once' })
+    return first
   }
 
   /** What nobody has subscribed to, back to where it was asked for. */

@@ -218,32 +218,11 @@ test('the daemon has to say that it has taken a notification', async (t) => {
 })
 
 test('the user asks for news by the name of an agent, and gets them where the wish was spoken', async (t) => {
-  const folder = createFolder(t)
-  const agents = [
+  const { subscriptions, folder, pushed } = openAccount(t, [
     { id: 'far', name: 'Research', orgId: 'second' },
     { id: 'near', name: 'Research', orgId: 'default-org' },
     { id: 'lab', name: 'Research Lab', orgId: 'default-org' },
-  ]
-  const pushed: string[] = []
-  const common = { now: Date.now, log: () => {} }
-  const subscriptions = new AccountSubscriptions({
-    ...common,
-    deliveryStore: new DeliveryStore({
-      ...common,
-      locateFile: () => join(folder, 'deliveries.jsonl'),
-      locateWork: () => null,
-    }),
-    locateUserData: (...segments) => join(folder, ...segments),
-    agentManager: () => ({
-      ownsRuns: true,
-      whenLoaded: async () => {},
-      listAgentsLite: () => agents,
-      getAgentConfig: (id) => agents.find((agent) => agent.id === id) as never,
-    }),
-    askModel: async () => 'News from the lab',
-    getActiveOrgId: () => null,
-    broadcastToWindows: ((channel: string) => void pushed.push(channel)) as PushToPages,
-  })
+  ])
   const chat = createNotifyTools(subscriptions)
   const tools = createSubscriptionTools({ accountSubscriptions: subscriptions, getExternalContext: () => null })
   const ask = (args: object, externalContext: object | null = null) =>
@@ -286,6 +265,27 @@ test('the user asks for news by the name of an agent, and gets them where the wi
   assert.deepEqual(subscriptions.list(), [])
 })
 
+test('who asks from a phone waits two minutes for an agent, and is told later of what takes longer', async (t) => {
+  const { subscriptions } = openAccount(t, [])
+  subscriptions.initSubscriptionService('test')
+  t.after(() => subscriptions.close())
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const wait = (answer: Promise<string>, externalContext?: typeof PHONE) =>
+    subscriptions.waitForAgent(answer, {
+      agentId: 'ann',
+      task: 'Write to Leo',
+      ...(externalContext && { externalContext }),
+    })
+  const { promise, resolve } = Promise.withResolvers<string>()
+  const answers = [wait(Promise.resolve('Done'), PHONE), wait(promise, PHONE), wait(promise)]
+  t.mock.timers.tick(120_000)
+  assert.deepEqual(await Promise.all(answers.slice(0, 2)), ['Done', null])
+  const [news, ...others] = subscriptions.list()
+  assert.partialDeepStrictEqual([news, others], [{ ...PHONE, agentId: 'ann', userIntent: 'Write to Leo' }, []])
+  resolve('Late')
+  assert.equal(await answers[2], 'Late')
+})
+
 test('a file from before failures were recorded keeps its subscriptions', (t) => {
   const folder = createFolder(t)
   const db = new DatabaseSync(join(folder, 'subscriptions.db'))
@@ -300,3 +300,28 @@ test('a file from before failures were recorded keeps its subscriptions', (t) =>
   store.recordFailure('s', 'y'.repeat(600))
   assert.equal(store.listActive()[0]?.lastError?.length, 500)
 })
+
+function openAccount(t: TestContext, agents: { id: string; name: string; orgId: string }[]) {
+  const folder = createFolder(t)
+  const pushed: string[] = []
+  const common = { now: Date.now, log: () => {} }
+  const subscriptions = new AccountSubscriptions({
+    ...common,
+    deliveryStore: new DeliveryStore({
+      ...common,
+      locateFile: () => join(folder, 'deliveries.jsonl'),
+      locateWork: () => null,
+    }),
+    locateUserData: (...segments) => join(folder, ...segments),
+    agentManager: () => ({
+      ownsRuns: true,
+      whenLoaded: async () => {},
+      listAgentsLite: () => agents,
+      getAgentConfig: (id) => agents.find((agent) => agent.id === id) as never,
+    }),
+    askModel: async () => 'News from the lab',
+    getActiveOrgId: () => null,
+    broadcastToWindows: ((channel: string) => void pushed.push(channel)) as PushToPages,
+  })
+  return { subscriptions, folder, pushed }
+}

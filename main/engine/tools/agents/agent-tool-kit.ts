@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentConfig } from '../../../agents/agent-config.ts'
 import type { AgentManager } from '../../../agents/manager/agent-manager.ts'
+import type { AccountSubscriptions } from '../../../deliveries/subscriptions/account-subscriptions.ts'
 import type { createOrganisation } from '../../../organisation/create-organisation.ts'
 import type { BuiltinTool, ToolArguments, ToolTurn } from '../../builtin-tool.ts'
 import { AgentLookup } from './agent-lookup.ts'
@@ -13,6 +14,7 @@ const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
 
 export type AgentToolServices = ReturnType<typeof createOrganisation> & {
   agentManager: AgentManager
+  accountSubscriptions: Pick<AccountSubscriptions, 'waitForAgent'>
   /** The organisation that the user is looking at. */
   getActiveOrgId: () => string | null
 }

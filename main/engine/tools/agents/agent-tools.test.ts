@@ -38,7 +38,9 @@ async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: st
     authorId: 'gone',
     createdAt: index,
   }))
-  const services = { ...organisation, agentManager: office.manager, getActiveOrgId: () => screen.orgId }
+  const accountSubscriptions = { waitForAgent: <Answer>(answer: Promise<Answer>) => answer }
+  const getActiveOrgId = () => screen.orgId
+  const services = { ...organisation, agentManager: office.manager, accountSubscriptions, getActiveOrgId }
   const sprites: string[][] = []
   const drawings = ['{"name": "pirate"}', '{}']
   const tools = createAgentTools({

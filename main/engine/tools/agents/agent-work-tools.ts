@@ -4,7 +4,10 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
 import { noteOnUpdate, readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
+import type { AgentRunResult } from '../../../agents/runtime/run/run-options.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
+import { STILL_AT_WORK } from '../../../deliveries/subscriptions/account-subscriptions.ts'
+import type { ToolTurn } from '../../builtin-tool.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { type AgentToolKit, originOf, untilStopped } from './agent-tool-kit.ts'
@@ -13,8 +16,11 @@ const SHOWN_OUTPUT = 500
 const MAX_CONTINUATION = 8_000
 
 export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) => void) {
-  const { agentManager, orgBoard } = kit.services
+  const { agentManager, orgBoard, accountSubscriptions } = kit.services
   const { records, userMessages } = agentManager
+
+  const waitFor = (run: Promise<AgentRunResult>, agentId: string, task: string, turn: ToolTurn) =>
+    untilStopped(accountSubscriptions.waitForAgent(run, { agentId, task, ...originOf(turn) }), turn)
 
   return {
     stop_agent: kit.tool((args) => {
@@ -35,10 +41,12 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       const { id } = kit.requireAgent(args)
       const message = textOf(args['message'])
       if (!message.trim()) return { error: 'message is required.' }
-      const isAwaited = () => !turn.signal.aborted
+      let isLate = false
+      const isAwaited = () => !turn.signal.aborted && !isLate
       const reply = userMessages.messageAgent(id, message, { ...originOf(turn), isAwaited })
-      const { output } = requireAnswer(await untilStopped(reply, turn))
-      return { success: true, ...showOutput(output) }
+      const result = await waitFor(reply, id, message, turn)
+      isLate = result === null
+      return { success: true, ...showAnswer(result) }
     }),
 
     run_agent: kit.tool(async (args, turn) => {
@@ -53,21 +61,19 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         run.catch((error) => log(`run_agent (wait=false) failed for ${id}: ${errorMessage(error)}`))
         return { success: true, agent, status: 'queued' }
       }
-      const { output, tokensUsed } = requireAnswer(await untilStopped(run, turn))
-      return { success: true, agent, ...showOutput(output), tokensUsed }
+      const result = await waitFor(run, id, task, turn)
+      return { success: true, agent, ...showAnswer(result), tokensUsed: result?.tokensUsed }
     }),
 
     restart_agent: kit.tool(async (args, turn) => {
       const { id, name, goal, role } = kit.requireAgent(args, 'Agent not found.')
       const message = textOf(args['message'])
+      const task = message.trim() ? message : goal || role || 'Run your default task.'
       const run = message.trim()
         ? userMessages.messageAgent(id, message, originOf(turn))
-        : agentManager.executeAgent(id, goal || role || 'Run your default task.', {
-            source: 'direct',
-            ...originOf(turn),
-          })
-      const { output } = requireAnswer(await untilStopped(run, turn))
-      return { success: true, status: 'executed', ...showOutput(output), agent: name }
+        : agentManager.executeAgent(id, task, { source: 'direct', ...originOf(turn) })
+      const result = await waitFor(run, id, task, turn)
+      return { success: true, status: 'executed', ...showAnswer(result), agent: name }
     }),
 
     rename_agent: kit.tool((args) => {
@@ -109,7 +115,9 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
 }
 
 /** No other tool shows what an agent has said in a run, so the chat would tell the user half of it. */
-function showOutput(text: string): { output: string; output_continued?: string } {
+function showAnswer(result: AgentRunResult | null) {
+  if (!result) return { status: STILL_AT_WORK }
+  const { output: text } = requireAnswer(result)
   const output = cutText(text, SHOWN_OUTPUT)
   const rest = text.slice(output.length)
   return { output, ...(rest && { output_continued: markCut(rest, MAX_CONTINUATION) }) }
