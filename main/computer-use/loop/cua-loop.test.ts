@@ -41,6 +41,7 @@ async function runTask(
     listInstalledApps: async () => [],
   }
   const observing = { ...desktop.dependencies, apps }
+  Object.assign(observing.screen, { captureRegion: async () => PICTURE })
   Object.assign(observing.windows, { hideOtherApps: async () => [], restoreHiddenApps: async () => {} })
   const dependencies = {
     ...observing,
@@ -160,10 +161,12 @@ test('a model is not sent back from the window that it has chosen', async () => 
   for (const messages of told.slice(1, 3)) assert.match(textsOf(messages.slice(-1)), /Attention: Notes .*\(primary\)/)
 })
 
-test('copying something is not being stuck, nor is going on with what works', async () => {
+test('copying or reading something is not being stuck, nor is going on with what works', async () => {
   const copy = ['a', 'c', 'a', 'c'].map((key): Call[] => [['press_key', { keys: `cmd+${key}` }]])
-  const { told } = await runTask([[click], ...copy, [click], [click], [click]])
-  assert.doesNotMatch(textsOf(told.at(-1)), /UI has NOT changed|repeated the exact same action/)
+  const read = Array.from({ length: 3 }, (): Call[] => [['zoom_region', { x: 0, y: 0, width: 9, height: 9 }]])
+  const { told } = await runTask([[click], ...copy, ...read, [click], [click], [click]])
+  assert.equal(told.length, 12)
+  assert.doesNotMatch(textsOf(told.flat()), /UI has NOT changed|repeated the exact same action/)
 })
 
 test('a subtask learns what was read and what has failed before it, and who reads the result of failures, too', async () => {

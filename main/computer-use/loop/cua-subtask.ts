@@ -245,7 +245,8 @@ export class CuaSubtask {
     const isCopying = verification.confidence === 'low' && actions.some(({ type }) => type === 'key_combo')
     // A program without elements can still be seen to move.
     const picture = !reading.llmText || isSeenInPictures(actions) ? after.fingerprint.screenshotHash : null
-    const isStuck = !isCopying && run.isStuck(`${reading.llmText}${picture ?? ''}`)
+    const isReading = pictures.length > 0 // of parts of the screen
+    const isStuck = !isCopying && !isReading && run.isStuck(`${reading.llmText}${picture ?? ''}`)
     if (isStuck) {
       log(`STUCK: tree unchanged 3 steps (stuckCount=${run.stuckCount})`)
       if (run.stuckCount >= MAX_STUCK) return this.#giveUp()
