@@ -2,6 +2,7 @@
 import { oneLine } from '../../../window-bridge/one-line.ts'
 import { cutText } from '../../cut-text.ts'
 import type { BrowserResult } from '../browser/browser-session.ts'
+import { quoteTyped } from '../traces/automation-texts.ts'
 import { type ActionArguments, numberOf, plainTextOf, TEXT_MISSING } from './action-arguments.ts'
 import { type ActionRun, failed, succeeded } from './action-run.ts'
 import type { CuaAction, CuaActionResult } from './cua-action.ts'
@@ -11,7 +12,6 @@ const USUAL_SCROLL = 500
 const MAX_READ_LENGTH = 4_000
 const MAX_TOLD_LENGTH = 2_000
 const MAX_ELEMENTS = 20
-const MAX_SHOWN_LENGTH = 50
 const HOW_TO_ANSWER = 'Answer with press_key, "enter" to accept or "escape" to cancel.'
 
 export async function browserOpen({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
@@ -55,7 +55,7 @@ export async function browserType({ desktop, context }: ActionRun, args: ActionA
     ? await browser.browserTypeInto(selector, text, args['clear'] === true, signal)
     : await browser.browserTypeKeys(text, signal)
   const shown = withoutSecret(text, result.isSecret)
-  const done = `Browser typed: "${cutText(shown, MAX_SHOWN_LENGTH)}"`
+  const done = `Browser typed: ${quoteTyped(shown)}`
   return answer(result, done, { type: 'browser_type', selector, text: shown })
 }
 

@@ -1,5 +1,6 @@
 /** Types into an element of the accessibility tree, or into whatever has the keyboard. */
 import { cutText } from '../../cut-text.ts'
+import { quoteTyped } from '../traces/automation-texts.ts'
 import { type ActionArguments, plainTextOf, TEXT_MISSING } from './action-arguments.ts'
 import { type ActionRun, failed, type ReachableElements, succeeded } from './action-run.ts'
 import type { CuaActionResult } from './cua-action.ts'
@@ -15,7 +16,6 @@ import { enterTargetApp, enterText, isPasswordFocused, leaveOwnWindow, withoutSe
 
 const FOCUS_DELAY_MS = 100
 const MAX_FOCUS_CHECKS = 3
-const MAX_SHOWN_LENGTH = 50
 const MAX_LOGGED_LENGTH = 30
 
 export async function typeText(run: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
@@ -50,7 +50,7 @@ async function typeIntoFocus(run: ActionRun, text: string, clear: boolean): Prom
   await enterText(run, text, clear)
   run.log(`type_text (no element) → keyboard into current focus ${run.took}`)
   const shown = withoutSecret(text, isSecure)
-  const message = `Typed ${quote(shown)} into current focus ${run.took}`
+  const message = `Typed ${quoteTyped(shown)} into current focus ${run.took}`
   return succeeded(message, { type: 'type', text: shown, clear, tier: 3, tierMs: run.tierMs })
 }
 
@@ -92,11 +92,11 @@ async function typeIntoTarget(
 
   if (clear && (await setValue(run, elements, target, text))) {
     const action = { type: 'type', text: shown, elementId, clear, tier: 1, tierMs: run.tierMs } as const
-    return succeeded(`Set value of ${elementId} to ${quote(shown)} via AX ${run.took}`, action)
+    return succeeded(`Set value of ${elementId} to ${quoteTyped(shown)} via AX ${run.took}`, action)
   }
   await enterText(run, text, clear)
   run.log(`type_text '${elementId}' → Tier 1 AX focus + keyboard ${run.took}`)
-  const message = `Focused ${elementId} via AX, typed ${quote(shown)} via keyboard ${run.took}`
+  const message = `Focused ${elementId} via AX, typed ${quoteTyped(shown)} via keyboard ${run.took}`
   return succeeded(message, { type: 'type', text: shown, elementId, clear, tier: 1, tierMs: run.tierMs })
 }
 
@@ -154,10 +154,6 @@ export async function typeIntoElement(
   await run.pause(FOCUS_DELAY_MS)
   await enterText(run, text, clear)
   run.log(`type_text '${elementId}' → Tier 3 coordinate (${x},${y}) ${run.took}`)
-  const message = `Clicked ${elementId} at (${x},${y}), typed ${quote(shown)} ${run.took}`
+  const message = `Clicked ${elementId} at (${x},${y}), typed ${quoteTyped(shown)} ${run.took}`
   return succeeded(message, { type: 'type', text: shown, x, y, elementId, clear, tier: 3, tierMs: run.tierMs })
-}
-
-function quote(text: string): string {
-  return `"${cutText(text, MAX_SHOWN_LENGTH)}"`
 }

@@ -50,6 +50,11 @@ export function formatAutomationToolResult(result: AutomationToolResult): string
   return lines.filter(Boolean).join('\n')
 }
 
+/** A model that took the beginning for all would type the text once more. */
+export function quoteTyped(text: string): string {
+  return `"${cutText(text, MAX_SHOWN_TYPED)}${text.length > MAX_SHOWN_TYPED ? '…' : ''}"`
+}
+
 function describeAction({ type, x, y, elementId, text = '', key, keys = [], direction }: ScreenAction): string {
   const place = x === undefined && elementId ? elementId : `at (${x},${y})`
   switch (type) {
@@ -58,7 +63,7 @@ function describeAction({ type, x, y, elementId, text = '', key, keys = [], dire
     case 'double_click':
       return `double-clicked ${place}`
     case 'type':
-      return `typed "${cutText(text, MAX_SHOWN_TYPED)}"`
+      return `typed ${quoteTyped(text)}`
     case 'key':
       return `pressed ${key || 'key'}`
     case 'key_combo':
