@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -275,6 +275,17 @@ test('of several windows of a program, the one that is meant comes to the front'
   assert.match((await listTitles())[0]!, /one\.txt/)
   await desktop.windows.activateWindowOwner({ ownerName: 'mousepad', title: 'two.txt' })
   assert.match((await listTitles())[0]!, /two\.txt/)
+})
+
+test('a program that takes its time is started once, also when it is asked for again', { skip }, async (t) => {
+  const { desktop, home } = await startDesktop(t)
+  const menu = join(home, '.local/share/applications')
+  mkdirSync(menu, { recursive: true })
+  const command = 'sh -c "echo started >> starts; sleep 1; exec xterm"'
+  writeFileSync(join(menu, 'slow.desktop'), `[Desktop Entry]\nType=Application\nName=Slow\nExec=${command}\n`)
+  await Promise.all([desktop.apps.openApp('Slow'), desktop.apps.openApp('Slow')])
+  assert.equal(await desktop.apps.getFrontmostApp(), 'XTerm')
+  assert.equal(readFileSync(join(home, 'starts'), 'utf8'), 'started\n')
 })
 
 test('a program on another workspace comes to the front', { skip }, async (t) => {

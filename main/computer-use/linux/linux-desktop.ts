@@ -6,7 +6,10 @@ import type { DesktopApp } from './desktop-entries.ts'
 import type { X11Connection } from './x11-connection.ts'
 import type { X11Window, X11Windows } from './x11-windows.ts'
 
-const WINDOW_TIMEOUT_MS = 5_000
+/** An office suite takes so long at its first start. */
+const WINDOW_TIMEOUT_MS = 20_000
+/** For one that has ended, such as after it has shown the file in a window that was there. */
+const LATE_WINDOW_MS = 5_000
 const WINDOW_QUALITY = 75
 const MAX_LISTED_APPS = 40
 
@@ -18,6 +21,8 @@ export class LinuxDesktop implements DesktopSystem {
   readonly #icons = new Map<string, string>()
   /** By the name of its program. The user's own minimised windows stay so. */
   readonly #hidden = new Map<string, number[]>()
+  /** By name: asked for again, they would start a second time. */
+  readonly #launches = new Map<string, Promise<void>>()
   #ground: Promise<Ground> | null = null
   #displays: DisplayGeometry[] = []
 
@@ -87,8 +92,10 @@ export class LinuxDesktop implements DesktopSystem {
     const app = findDesktopApp(await listDesktopApps(this.#dependencies.environment), name)
     if (!app) throw new Error(`There is no application called "${name}".`)
     const known = findWindow(all, app.windowClass)
-    if (known) await windows.activate(known.id)
-    else await this.#launch(app)
+    if (known) return windows.activate(known.id)
+    const launch = this.#launches.get(app.name) ?? this.#launch(app).finally(() => this.#launches.delete(app.name))
+    this.#launches.set(app.name, launch)
+    await launch
   }
 
   async openApp(name: string): Promise<void> {
@@ -194,18 +201,23 @@ export class LinuxDesktop implements DesktopSystem {
     const [command, ...args] = app.command as [string, ...string[]]
     const child = spawn(command, args, { env: environment, cwd: environment['HOME'], detached: true, stdio: 'ignore' })
     let failure: Error | undefined
+    let endedAt = Infinity
     child.once('error', (error) => {
       failure = error
     })
     child.once('exit', (code) => {
       if (code) failure = new Error(`${app.name} ended with code ${code}.`)
+      endedAt = performance.now()
     })
     child.unref()
     const { waitUntil } = await import('./x11-windows.ts')
+    let isShown = false
     await waitUntil(async () => {
       if (failure) throw failure
-      return (await this.#listApplications()).some(({ id }) => !before.has(id))
+      isShown = (await this.#listApplications()).some(({ id }) => !before.has(id))
+      return isShown || performance.now() > endedAt + LATE_WINDOW_MS
     }, WINDOW_TIMEOUT_MS)
+    if (!isShown && endedAt === Infinity) throw new Error(`${app.name} was started, but shows no window yet.`)
   }
 
   async #readIcon(x11: X11Connection, window: number, className: string): Promise<string | null> {

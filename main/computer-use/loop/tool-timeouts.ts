@@ -9,7 +9,8 @@ export const CUA_TOOL_TIMEOUTS: Record<string, ToolLimits> = {
   list_displays: { interruptBehavior: 'cancel', timeoutMs: 1_000 },
   select_display: { interruptBehavior: 'cancel', timeoutMs: 1_000 },
   list_windows: { interruptBehavior: 'cancel', timeoutMs: 2_000 },
-  focus_window: { interruptBehavior: 'cancel', timeoutMs: 4_000 },
+  // On Linux it also starts programs.
+  focus_window: { interruptBehavior: 'cancel', timeoutMs: process.platform === 'linux' ? 25_000 : 4_000 },
   click_element: { interruptBehavior: 'cancel', timeoutMs: 3_000 },
   click_coordinate: { interruptBehavior: 'cancel', timeoutMs: 3_000 },
   type_text: { interruptBehavior: 'block', timeoutMs: 5_000 },
