@@ -1,5 +1,6 @@
 import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
+import { htmlToText } from '../../model-text/html-text.ts'
 import { needsBrowser, readableText } from '../../model-text/readable-text.ts'
 import { pageDecoder } from '../../page-decoder.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
@@ -17,6 +18,12 @@ const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\
 const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
 
+/** The links of search engines lead to a page that only sends its reader on. */
+const FORWARD = /<meta\s[^<>]*content=["']?\s*[0-5]\s*;\s*url=["']?([^"'<>\s]+)/i
+const MAX_FORWARD_LENGTH = 200
+const MAX_FORWARDS = 3
+
+type Reading = { fetch: typeof fetch; signal: AbortSignal; withLinks: boolean }
 type Dependencies = { fetch: typeof fetch; environment: NodeJS.ProcessEnv }
 
 export function createWebTools({ fetch, environment }: Dependencies) {
@@ -30,7 +37,7 @@ export function createWebTools({ fetch, environment }: Dependencies) {
     async scrape_page(args, { signal }) {
       const url = textOf(args['url'])
       try {
-        return await fetchPage(url, fetch, withTimeout(signal), args['links'] === true)
+        return await fetchPage(url, { fetch, signal: withTimeout(signal), withLinks: args['links'] === true })
       } catch (error) {
         return { error: describeFetchFailure(error) }
       }
@@ -43,13 +50,9 @@ function withTimeout(signal: AbortSignal): AbortSignal {
   return AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
 }
 
-async function fetchPage(
-  url: string,
-  fetchIt: typeof fetch,
-  signal: AbortSignal,
-  withLinks: boolean,
-): Promise<ToolOutput> {
-  const response = await fetchIt(url, { headers: { 'User-Agent': USER_AGENT }, signal })
+async function fetchPage(url: string, reading: Reading, forwards = 0): Promise<ToolOutput> {
+  const { fetch, signal, withLinks } = reading
+  const response = await fetch(url, { headers: { 'User-Agent': USER_AGENT }, signal })
   if (!response.ok) {
     await response.body?.cancel()
     const { status, statusText } = response
@@ -64,6 +67,9 @@ async function fetchPage(
   const written = pageDecoder(page, type).decode(page)
   const hasTags = !type || /html|xml/i.test(type) // in source code and data, "<" begins none
   const text = hasTags ? readableText(written, withLinks ? response.url : undefined) : written
+  const forward = text.length < MAX_FORWARD_LENGTH && forwards < MAX_FORWARDS && FORWARD.exec(written)?.[1]
+  const next = forward && URL.parse(htmlToText(forward), response.url)?.href
+  if (next) return fetchPage(next, reading, forwards + 1)
   const rest =
     hasTags && needsBrowser(written, text)
       ? { note: IN_BROWSER }
