@@ -90,7 +90,8 @@ export class ConfirmationGate {
   }
 }
 
-export function formatConfirmationTargetLabel({ role, accessibleName, text, tagName }: ConfirmationTarget): string {
+export function formatConfirmationTargetLabel(target: ConfirmationTarget): string {
+  const { role, accessibleName, text, tagName, surroundings } = target
   const name = cutText((accessibleName || text || tagName || 'target').replace(/\s+/g, ' ').trim(), MAX_LABEL_LENGTH)
-  return `${role || 'element'}${name && ` "${name}"`}`
+  return `${role || 'element'}${name && ` "${name}"`}${surroundings && ` in "${surroundings}"`}`
 }

@@ -17,6 +17,7 @@ import {
   walkNodes,
 } from './fingerprint.ts'
 import { areOfOneSite, type Box } from './page-frames.ts'
+import { SURROUNDINGS_SCRIPT } from './page-scripts/surroundings.ts'
 import { type FormSignals, TARGET_DESCRIPTOR_SCRIPT, type TargetDescriptor } from './page-scripts/target-descriptor.ts'
 import { isSwitchedOn } from './switches.ts'
 
@@ -53,6 +54,8 @@ export type ConfirmationTarget = {
   inputType: string
   buttonType: string
   isSubmitControl: boolean
+  /** What stands around it, where others of the page read like it. */
+  surroundings: string
   /** Of the page or the frame that it stands in. */
   address: string
   form?: FormSignals
@@ -279,7 +282,7 @@ export async function findFocused(tab: BrowserTab, document?: number): Promise<n
 }
 
 /** Scripts don't see what has the focus within a closed component. */
-async function describeFocusWithin(tab: BrowserTab): Promise<TargetDescriptor | null> {
+async function describeFocusWithin(tab: BrowserTab): Promise<DescribedElement | null> {
   const nodes = await tab.pageFrames.readTree().catch(() => [])
   const focused = nodes.findLast(
     (node) => !['RootWebArea', 'Iframe'].includes(axText(node.role)) && hasProperty(node, 'focused'),
@@ -287,15 +290,20 @@ async function describeFocusWithin(tab: BrowserTab): Promise<TargetDescriptor | 
   return focused?.backendDOMNodeId ? describeElement(tab, focused.backendDOMNodeId) : null
 }
 
-async function describeElement(tab: BrowserTab, backendNodeId: number): Promise<TargetDescriptor | null> {
-  const script = `function () { return (${TARGET_DESCRIPTOR_SCRIPT})(this) }`
-  return (await tab.callOn(backendNodeId, script).catch(() => null)) as TargetDescriptor | null
+type DescribedElement = TargetDescriptor & { surroundings: string }
+
+async function describeElement(tab: BrowserTab, backendNodeId: number): Promise<DescribedElement | null> {
+  const script = `function () {
+    const descriptor = (${TARGET_DESCRIPTOR_SCRIPT})(this)
+    return descriptor && { ...descriptor, surroundings: (${SURROUNDINGS_SCRIPT}).call(this) }
+  }`
+  return (await tab.callOn(backendNodeId, script).catch(() => null)) as DescribedElement | null
 }
 
-function commonOf(descriptor: TargetDescriptor | null) {
-  const { tagName = '', inputType = '', buttonType = '', address = '', form } = descriptor ?? {}
+function commonOf(descriptor: DescribedElement | null) {
+  const { tagName = '', inputType = '', buttonType = '', address = '', surroundings = '', form } = descriptor ?? {}
   const isSubmitControl = descriptor?.isSubmitControl === true
-  return { tagName, inputType, buttonType, isSubmitControl, address, ...(form && { form }) }
+  return { tagName, inputType, buttonType, isSubmitControl, address, surroundings, ...(form && { form }) }
 }
 
 function roleOf(descriptor: TargetDescriptor | null): string {

@@ -27,7 +27,14 @@ import { PageNotices } from './page-notices.ts'
 import { ANNOUNCEMENTS_SCRIPT } from './page-scripts/announcements.ts'
 import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
 import { REFUSED_FIELD_SCRIPT } from './page-scripts/refused-field.ts'
-import { listElements, type Numbering, type PageStateSnapshot, readLegacyState, readPageTree } from './page-snapshot.ts'
+import {
+  listElements,
+  MAX_ELEMENTS,
+  type Numbering,
+  type PageStateSnapshot,
+  readLegacyState,
+  readPageTree,
+} from './page-snapshot.ts'
 import { PageTimeoutError } from './page-timeout.ts'
 import { waitForPageSettle } from './page-waits.ts'
 import { captureTab, describeOverrun } from './screenshots.ts'
@@ -38,6 +45,7 @@ const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/131.0.0.0 Safari/537.36'
 const DEFAULT_START_PAGE = 'https://www.google.com/'
 const WATCHED_FRAMES_PER_SECOND = 8
+const MORE_ELEMENTS = `Only ${MAX_ELEMENTS} elements are listed, first those in view. Scroll to see others.`
 const POPUP_REPEAT_MS = 500
 const MAX_ANNOUNCEMENTS = 3
 const ANNOUNCEMENTS_TIMEOUT_MS = 1_000
@@ -451,6 +459,7 @@ export class EmbeddedBrowserSession {
       viewport: { width: viewport.vw, height: viewport.vh },
       scroll: { x: viewport.sx, y: viewport.sy },
       elements,
+      ...(elements.length === MAX_ELEMENTS && { note: MORE_ELEMENTS }),
       ...(picture && { screenshot: picture.dataUrl }),
     }
     const hint = isSwitchedOn('TARVIO_DISABLE_VISION') ? undefined : await detectEscalationHint(tab, elements.length)

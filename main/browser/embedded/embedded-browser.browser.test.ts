@@ -112,6 +112,8 @@ const PAGES: Record<string, string> = {
       this.attachShadow({ mode: 'open' }).innerHTML = '<b style="cursor: pointer" onclick="document.title = innerText">16 May</b>'
     } })</script>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
+  '/rows': `<title>Rows</title><table>${['Ann', 'Bob'].map((name) => `<tr><td>${name}<td><p><button>Delete</button>`).join('')}</table>
+    <label>From <input type="date"></label><input type="date" aria-label="To">${'<a href="/">More</a>'.repeat(100)}`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
     <button onclick="if (confirm('All?')) document.title = 'empty'">Empty</button>
     <button onclick="location.href = '/sent?news=' + confirm('News?')">Next</button>
@@ -572,6 +574,24 @@ test('a page that hangs can be left, and what the other tabs do says nothing of 
   succeeded(await open('/list'))
   succeeded(await open('/waits'))
   succeeded(await act('close'))
+})
+
+test('what reads alike is told apart by its row, for the agent and for the user', async () => {
+  await open('/rows')
+  const { elements, note } = await readState()
+  const deletes = elements.filter(({ name }) => name === 'Delete')
+  assert.deepEqual(
+    deletes.map(({ within }) => within),
+    ['Ann Delete', 'Bob Delete'],
+  )
+  assert.match(note!, /Only 100 elements/)
+  const months = elements.filter(({ name }) => name.startsWith('Month'))
+  assert.deepEqual(
+    months.map(({ within }) => within),
+    ['From', 'To'],
+  )
+  await act('click', { id: deletes[1]!.id })
+  assert.equal(confirmations.at(-1)!.targetLabel, 'button "Delete" in "Bob Delete"')
 })
 
 test('where a page asks whether something is really wanted, the user answers', async () => {

@@ -16,6 +16,7 @@ import {
 import type { Box } from './page-frames.ts'
 import { LEGACY_SNAPSHOT_SCRIPT, type LegacyPageSnapshot } from './page-scripts/legacy-snapshot.ts'
 import { NAME_BY_LOOK_SCRIPT, PRESSABLE_ELEMENTS_SCRIPT } from './page-scripts/pressable-elements.ts'
+import { SURROUNDINGS_SCRIPT } from './page-scripts/surroundings.ts'
 import { isSwitchedOn } from './switches.ts'
 
 const PRIMARY_ROLES =
@@ -23,7 +24,7 @@ const PRIMARY_ROLES =
 const SECONDARY_ROLES =
   'option menuitemradio menuitemcheckbox treeitem tab radio DisclosureTriangle DisclosureTriangleGrouped'.split(' ')
 export const CONTROL_ROLES = [...PRIMARY_ROLES, ...SECONDARY_ROLES]
-const MAX_ELEMENTS = 100
+export const MAX_ELEMENTS = 100
 const MAX_PRIMARY_IN_VIEW = 50
 const MAX_SECONDARY_IN_VIEW = 100
 const MAX_LEGACY_ELEMENTS = 50
@@ -37,6 +38,8 @@ export type SnapshotElement = {
   interactive_index: number
   role: string
   name: string
+  /** What stands around it, where others have the same name. */
+  within: string
   value: string
   disabled: boolean
   focused: boolean
@@ -48,6 +51,7 @@ export type PageStateSnapshot = {
   viewport: { width: number; height: number }
   scroll: { x: number; y: number }
   elements: SnapshotElement[]
+  note?: string
   /** A picture as a data address. */
   screenshot?: string
 }
@@ -78,6 +82,7 @@ export async function listElements(
   // An id that the agent knows from another page goes on meaning what it meant there.
   const nameable = chosen.filter(({ node }) => !targets.isOfOtherDocument(`ax_${node.nodeId}`, documentId))
   await Promise.all(nameable.map(({ node }) => describeUnnamed(tab, node)))
+  const surroundings = numbering === 'new' ? await tellApart(tab, nameable) : []
   return nameable.map(({ node, box }, place) => {
     const id = `ax_${node.nodeId}`
     const index = numbering === 'continue' ? (targets.numberOf(id) ?? targets.nextNumber) : place
@@ -96,6 +101,7 @@ export async function listElements(
       interactive_index: index,
       role: entry.role,
       name: entry.name,
+      within: surroundings[place] ?? '',
       value: cutText(axText(node.value) || tickOf(node), MAX_TEXT_LENGTH),
       disabled: hasProperty(node, 'disabled'),
       focused: hasProperty(node, 'focused'),
@@ -163,6 +169,17 @@ async function describeUnnamed(tab: BrowserTab, node: AxNode): Promise<void> {
   node.name = { value: await tab.callOn(node.backendDOMNodeId!, NAME_BY_LOOK_SCRIPT).catch(() => '') }
 }
 
+/** Of a hundred buttons "Delete", an agent would have to count which is the one of a row. */
+function tellApart(tab: BrowserTab, candidates: Candidate[]): Promise<string[]> {
+  const names = candidates.map(({ node }) => `${axText(node.role)} ${axName(node)}`)
+  return Promise.all(
+    candidates.map(async ({ node }, place) => {
+      const isOnly = names.indexOf(names[place]!) === names.lastIndexOf(names[place]!)
+      return isOnly ? '' : String(await tab.callOn(node.backendDOMNodeId!, SURROUNDINGS_SCRIPT).catch(() => ''))
+    }),
+  )
+}
+
 /** Whether a box is ticked, or an option chosen. */
 function tickOf({ properties = [] }: AxNode): string {
   const tick = properties.find(({ name }) => ['checked', 'pressed', 'selected'].includes(name))
@@ -214,6 +231,7 @@ export async function readLegacyState(tab: BrowserTab): Promise<PageStateSnapsho
         interactive_index,
         role: role || tagName,
         name: cutText(label || text, MAX_TEXT_LENGTH),
+        within: '',
         value: '',
         disabled,
         focused: false,
