@@ -1,4 +1,5 @@
 /** What the agents can do. Each subsystem joins here with a line: an object that holds, by their names, what carries out its tools. */
+import { dirname, resolve } from 'node:path'
 import { AgentToolList } from '../agents/tools/agent-tool-list.ts'
 import { createBrowserTool } from '../agents/tools/browser/browser-tool.ts'
 import { createActiveTaskTools } from '../agents/tools/channels/active-task-tools.ts'
@@ -30,6 +31,7 @@ import { createTeammateTools } from '../agents/tools/team/teammate-tools.ts'
 import { createTriggerTools } from '../agents/tools/triggers/trigger-tools.ts'
 import { createUserMessageTools } from '../agents/tools/user-messages/user-message-tools.ts'
 import type { Frame } from '../app/frame.ts'
+import { messagingDownloadsFolder } from '../messaging/daemon-contract.ts'
 import type { createAgentServices } from './agent-services.ts'
 import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
@@ -64,7 +66,13 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
   const customTools = new AgentCustomTools(processes)
   return new AgentToolList({
     executors: {
-      ...createFileTools({ ...common, fetch: system.fetch }),
+      ...createFileTools({
+        ...common,
+        fetch: system.fetch,
+        wasSent: (path) =>
+          dependencies.deliveryAttachments.holds(path) ||
+          dirname(resolve(path)) === messagingDownloadsFolder(frame.accounts.getAccountUserDataRoot()),
+      }),
       ...createBrowserTool({ ...common, fetch: system.fetch }),
       ...createCodeTools({ processes, customTools }),
       ...createNoteTools(),

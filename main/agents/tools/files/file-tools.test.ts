@@ -14,7 +14,7 @@ import { createFileTools } from './file-tools.ts'
 
 const dependencies = {
   fetch,
-  deliveryAttachments: { holds: (path: string) => path === '/etc/hostname' },
+  wasSent: (path: string) => path === '/etc/hostname',
   channelFileBridge: { autoLinkAgentFile: async () => ({ ok: true }) as never },
   environment: { PATH: process.env.PATH, OPENAI_API_KEY: 'key', PLAIN: 'plain' },
   platform: process.platform,

@@ -6,7 +6,6 @@ import { readAnswerStart, readStart } from '../../../answer-start.ts'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { resolveFolder } from '../../../cli/chat/resolve-folder.ts'
 import { cutText, markCut } from '../../../cut-text.ts'
-import type { DeliveryAttachments } from '../../../deliveries/attachments/delivery-attachments.ts'
 import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { keepWhole } from '../../../engine/tools/keep-whole.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
@@ -44,15 +43,15 @@ const SHOWN_OF_COMMAND = 80
 
 type Dependencies = {
   fetch: typeof fetch
-  /** What the user has sent. */
-  deliveryAttachments: Pick<DeliveryAttachments, 'holds'>
+  /** By the user, to an agent or from a phone. */
+  wasSent: (path: string) => boolean
   channelFileBridge: Pick<ChannelFileBridge, 'autoLinkAgentFile'>
   environment: NodeJS.ProcessEnv
   platform: NodeJS.Platform
   log: (message: string) => void
 }
 
-export function createFileTools({ fetch, deliveryAttachments, environment, platform, ...dependencies }: Dependencies) {
+export function createFileTools({ fetch, wasSent, environment, platform, ...dependencies }: Dependencies) {
   return {
     network_fetch: tellingFailures(async ({ url, method = 'GET', body, skip }, { run }) => {
       const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
@@ -68,7 +67,7 @@ export function createFileTools({ fetch, deliveryAttachments, environment, platf
     }, describeFetchFailure),
 
     file_read: tellingFailures(async ({ path, skip }, setting) => {
-      const isSent = deliveryAttachments.holds(textOf(path))
+      const isSent = wasSent(textOf(path))
       if (!isSent && !toolFilter(setting.parts.agent.config.tools)('file_read')) {
         return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
       }
