@@ -192,6 +192,18 @@ test('a subtask learns what was read and what has failed before it, and who read
   assert.match(result.summary!, failure)
 })
 
+test('who reads that the steps were too few learns what is done', async () => {
+  const plan = ['Attach the file', 'Send the mail']
+  const instruction = 'Open the mail, attach the file and press send'
+  const { result } = await runTask([[click, ['done', { summary: 'It is there' }]], [click]], {
+    instruction,
+    plan,
+    maxSteps: 2,
+  })
+  const done = 'These earlier steps are done: "Attach the file": It is there.'
+  assert.equal(result.summary, `Max steps (2) reached. ${done}`)
+})
+
 test('a service that takes no request for a moment does not cost the run', async () => {
   const { result } = await runTask([[click, ['done']]], { limitedUntil: Date.now() + 500 })
   assert.equal(result.success, true)

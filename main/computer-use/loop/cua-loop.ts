@@ -121,7 +121,7 @@ async function carryOutPlan(
     signal.throwIfAborted()
     log(`Subtask ${at + 1}/${subtasks.length}: ${subtask}`)
     const isStep = subtasks.length > 1
-    const earlier = isStep ? [WHOLE_TASK + instruction, ...describeEarlierSteps(run)] : []
+    const earlier = isStep ? [WHOLE_TASK + instruction, ...describeEarlierSteps(run), ''] : []
     const title = isStep ? `Step ${at + 1}/${subtasks.length}: ${subtask}` : `Task: ${subtask}`
     const conversation = new CuaSubtask(services, run, {
       ...shared,
@@ -133,7 +133,7 @@ async function carryOutPlan(
       const end = await conversation.carryOut()
       if (end.kind === 'out-of-steps') break
       const isLast = at === subtasks.length - 1
-      const summary = summarize(end.text, run)
+      const summary = summarize(end.text, end.kind === 'done' ? describeFailures(run) : describeEarlierSteps(run))
       const ended = end.kind === 'done' ? run.doneSubtasks : run.failedSubtasks
       ended.push(`"${subtask}": ${end.text}`)
       if (!isLast) continue
@@ -145,7 +145,7 @@ async function carryOutPlan(
       await observer.restoreHiddenApps()
     }
   }
-  const summary = summarize(`Max steps (${maxSteps}) reached.`, run)
+  const summary = summarize(`Max steps (${maxSteps}) reached.`, describeEarlierSteps(run))
   return { success: false, summary, finalScreenshot: run.lastScreenshot }
 }
 
@@ -163,7 +163,7 @@ function describePurpose({ goal, parentTask }: CuaSessionOptions): string[] {
 function describeEarlierSteps(run: RunState): string[] {
   const { doneSubtasks } = run
   const done = doneSubtasks.length > 0 ? [`These earlier steps are done: ${doneSubtasks.join('; ')}`] : []
-  return [...done, ...describeFailures(run), '']
+  return [...done, ...describeFailures(run)]
 }
 
 /** A later subtask, such as sending a mail, must not go on as if its attachment was there. */
@@ -171,10 +171,10 @@ function describeFailures({ failedSubtasks }: RunState): string[] {
   return failedSubtasks.length > 0 ? [`These earlier steps have failed: ${failedSubtasks.join('; ')}`] : []
 }
 
-/** In one paragraph, as the pages show it. */
-function summarize(end: string, run: RunState): string {
-  const [failures] = describeFailures(run)
-  return failures ? `${end.replace(/[^.!?]$/, '$&.')} ${failures}` : end
+/** In one paragraph, as the pages show it. Who asks for the rest of a task must know what there is of it. */
+function summarize(end: string, earlier: string[]): string {
+  if (earlier.length === 0) return end
+  return [end, ...earlier].map((text) => text.replace(/[^.!?]$/, '$&.')).join(' ')
 }
 
 function buildPatternMemoryMessage({ patterns, log }: LoopDependencies): string | null {
