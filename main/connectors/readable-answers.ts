@@ -62,7 +62,10 @@ const REMARKS: Record<string, RegExp> = {
     color initials profilePicture avatar watchers sharing permission_level text_content project team_id custom_item_id
     features access hide_from_guests tag_.+ role_.+ last_active date_joined date_invited invited_by group_assignees locations`,
   'api.monday.com': named``,
-  'salesforce.com/services/data/': named`url`,
+  'salesforce.com/services/data/': named`
+    url childRelationships .+able ai.+ autoNumber byteLength calculated cascadeDelete caseSensitive default.+ dependentPicklist
+    deprecated.+ digits display.+ encrypted formulaTreat.+ high.+ htmlFormatted idLookup nameField namePointing polymorphic.+
+    precision queryByDistance restricted.+ scale soapType unique writeRequires.+`,
 }
 
 /** By host, those whose answers are made plain in another way than `toPlain` does. */
