@@ -10,6 +10,12 @@ export function describeToday(now = Date.now()): string {
   return `Today is ${date} (time zone: ${getTimeZone()}).`
 }
 
+/** For models whose work may depend on the time of day, such as agents with a schedule. */
+export function describeNow(now: number): string {
+  const time = new Date(now).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' }).replace(/\s/g, ' ')
+  return `It is ${time} (${getTimeZone()}).`
+}
+
 /** A moment such as 2027-01-04T09:00:00+01:00. */
 export function toUsersClock(time: Date): string {
   const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19)

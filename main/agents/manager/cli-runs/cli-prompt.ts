@@ -14,6 +14,7 @@ import {
 } from '../../../memory/agents/index.ts'
 import type { OrganisationMemories } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
+import { describeNow } from '../../../time-zone.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { buildInboxSection } from '../../runtime/run/prompt/inbox-section.ts'
 import type { DeliveryTexts } from '../../runtime/run/reviews.ts'
@@ -41,6 +42,7 @@ export type CliPromptServices = {
   agentSkillStore: Pick<AgentSkillStore, 'listAgentSkills'>
   connectorsService: Pick<ConnectorsService, 'getConnectedServicesSummary'>
   environment: NodeJS.ProcessEnv
+  now: () => number
   log: (message: string) => void
 }
 
@@ -80,11 +82,13 @@ export function buildCliPrompt(
     build(() => quoted('memory', buildContinuityMemorySection(agentDir, subject))),
     build(() => buildCliWikiMemoryPreamble(config, subject, services)),
     build(() => buildChatReplyDirective(options, deliveryTexts, tasks?.hasTaskToReport())),
-    inbox.text.trim(),
-    inbox.text.includes('report_task_status') ? REPORTING : '',
     build(() => buildCliTeamPreamble(config, services)),
     build(() => describeServices(services.connectorsService.getConnectedServicesSummary())),
     build(() => buildAgentSkillsManifest(agentSkillStore.listAgentSkills(config.id), { includePaths: true })),
+    describeNow(services.now()),
+    // Its position tells it to have all its work reviewed. What others have given it comes last, and says otherwise.
+    inbox.text.trim(),
+    inbox.text.includes('report_task_status') ? REPORTING : '',
     buildRepetitionNote(options),
     options.source === 'agent_completion' ? UPSTREAM : '',
     task,

@@ -98,11 +98,12 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
   const marks = [
     '# You are Ann',
     '## Wiki Memory Rules',
+    '## Your org contacts',
+    'The user has connected these services: Hubspot.',
+    '\nIt is ',
     '## Inbox (1 unread)',
     'Plant a tree',
     'You have neither report_task_status',
-    '## Your org contacts',
-    'The user has connected these services: Hubspot.',
     'Water the garden',
   ]
   const places = marks.map((mark) => first!.input.indexOf(mark))

@@ -16,7 +16,7 @@ import {
 } from '../../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../../memory/index.ts'
 import { quoted } from '../../../../model-text/quoted.ts'
-import { getTimeZone } from '../../../../time-zone.ts'
+import { describeNow } from '../../../../time-zone.ts'
 import { isCoordinatorModeAgent } from '../../../agent-roles.ts'
 import { isPromptFilled } from '../../../manager/record/agent-defaults.ts'
 import { buildPlaybookSection } from '../../playbook/playbook-prompt.ts'
@@ -133,7 +133,8 @@ export class AgentPrompt {
       this.#buildLearningSection(),
       this.#buildDepartmentSopSection() + body,
       services.getComputerUseFragment(),
-      describeTime(services.now()),
+      // At the end: services keep what they have read of instructions that begin with the same text.
+      describeNow(services.now()),
     ]
     return { text: text.filter((part) => part.trim()).join('\n\n'), shownInboxIds: inbox.shownIds }
   }
@@ -309,12 +310,6 @@ ${knowledge}`
       return ''
     }
   }
-}
-
-/** Models know none. At the end: services keep what they have read of instructions that begin with the same text. */
-function describeTime(now: number): string {
-  const time = new Date(now).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' }).replace(/\s/g, ' ')
-  return `It is ${time} (${getTimeZone()}).`
 }
 
 const LIBRARY_HEAD = `## Available Skills (full library — pull when relevant)
