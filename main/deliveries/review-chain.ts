@@ -187,11 +187,12 @@ function quoteSubmission({ body, content }: DeliveryRecord): string {
 }
 
 export function buildReviewRequestPrompt(record: DeliveryRecord): string {
-  const { id, title } = record
+  const { id, title, agentName } = record
   const shown = quoteSubmission(record)
   return [
     'REVIEW REQUEST — you must make a review decision now.',
     `Submission to review: "${title}"`,
+    `Author: ${agentName}`,
     `Delivery ID: ${id}`,
     ...(shown ? [`Content:\n${shown}`] : []),
     `Required action: call review_delivery (or tarvio_review_delivery in CLI) with deliveryId "${id}" and decision approve, reject, or pass_through.`,

@@ -36,7 +36,9 @@ function formatMessage(message: InboxMessage): string {
   const { type, fromName, metadata = {} } = message
   const content = cutText(message.content, MAX_CONTENT_LENGTH)
   const field = (name: string) => (isText(metadata[name]) ? metadata[name] : '')
-  const lineOf = (title: string, name: string) => field(name) && `\n${title}: ${cutText(field(name), MAX_FIELD_LENGTH)}`
+  // Most of them stand in the text.
+  const lineOf = (title: string, name: string) =>
+    content.includes(field(name)) ? '' : `\n${title}: ${cutText(field(name), MAX_FIELD_LENGTH)}`
   const taskId = field('taskId')
   const report = readReport(message)
   if (report) return formatReport(report, fromName)

@@ -11,7 +11,7 @@ const report = { taskId: 't1', status: 'completed', summary: 'Dug', result: 'A h
 const entries: [message: InboxMessage, entry: string][] = [
   [from({ type: 'message' }), '- From Bob: Hi'],
   [
-    from({ type: 'task_delegation', metadata: { taskId: 't1', context: 'Garden' } }),
+    from({ type: 'task_delegation', metadata: { taskId: 't1', context: 'Garden', acceptanceCriteria: 'Hi' } }),
     '- **TASK [t1] from Bob:** Hi\nContext: Garden',
   ],
   [
