@@ -18,7 +18,7 @@ import { describeNow } from '../../../time-zone.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { buildInboxSection } from '../../runtime/run/prompt/inbox-section.ts'
 import type { DeliveryTexts } from '../../runtime/run/reviews.ts'
-import { buildRepetitionNote } from '../../runtime/run/run-texts.ts'
+import { buildRepetitionNote, describeReview } from '../../runtime/run/run-texts.ts'
 import type { TeamMember } from '../../runtime/run/runtime-hooks.ts'
 import type { AgentSkillStore } from '../../runtime/skills/agent-skill-store.ts'
 import { buildAgentSkillsManifest } from '../../runtime/skills/skill-prompts.ts'
@@ -72,7 +72,10 @@ export function buildCliPrompt(
     }
   }
   const { tasks } = agent.runtime ?? {}
-  const subject = (isInboxRun(options) && tasks?.describeWork(task)) || task
+  const subject =
+    options.source === 'review_request'
+      ? describeReview(task)
+      : (isInboxRun(options) && tasks?.describeWork(task)) || task
   const inbox = buildInboxSection(listInboxForRun(agentDir, (taskId) => queue.hasRunToCome(taskId)))
   const blocks = [
     buildAgentIdentityPreamble(config),

@@ -88,6 +88,10 @@ export class AgentRun {
     this.tellAnswer = options.onAnswered ?? (() => {})
   }
 
+  get isReview(): boolean {
+    return this.context.source === 'review_request'
+  }
+
   /** How the user's message begins. */
   get promptSnippet(): string {
     return cutText(this.task, SHOWN_OF_PROMPT)

@@ -28,9 +28,12 @@ export class RunAftermath {
     this.#conversation = conversation
   }
 
-  /** A lesson for the playbook. That the network was away is none, and would soon take the place of all others. */
-  recordLearning({ subject: task, tokensUsed }: AgentRun, { status, output }: RunOutcome): void {
-    if (status === 'failed' && lacksService(output)) return
+  /**
+   * A lesson for the playbook. That the network was away is none, nor is a review, of which those who lead have many each day:
+   * such lessons would soon take the place of all others.
+   */
+  recordLearning({ subject: task, tokensUsed, isReview }: AgentRun, { status, output }: RunOutcome): void {
+    if (isReview || (status === 'failed' && lacksService(output))) return
     const { agent, services, stores } = this.#parts
     this.#try('[agent-learning] failed', () => {
       const success = status === 'success'

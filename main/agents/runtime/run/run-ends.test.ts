@@ -1,6 +1,7 @@
 /** How runs end when somebody ends them. */
 import assert from 'node:assert/strict'
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { chat } from '../../../../test/fakes/outside.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
@@ -128,6 +129,19 @@ test('an answer counts that was complete when the time was up', async (t) => {
   const result = await runtime.run('Dig', { onAnswered: () => requestsBefore.push(requests().length) })
   assert.deepEqual([result.output, result.error], ['Ready.', undefined])
   assert.deepEqual([requestsBefore, requests().length], [[1], 2])
+})
+
+test('a review takes the place of no lesson, and its orders do not stand in later prompts', async (t) => {
+  const { runtime, agentDir, modelAnswers, requests } = await createTestRuntime(t, {
+    tools: [createTestTool('reflect')],
+  })
+  modelAnswers(chat(['Approved.']))
+  await runtime.run('Review "News"\n\nRequired action: decide', { source: 'review_request' })
+  assert.equal(requests().length, 1)
+  assert.equal(existsSync(join(agentDir, 'playbook.json')), false)
+  await runtime.run('Dig', { source: 'cron' })
+  const [instructions] = requests()[1]!.messages
+  assert.match(instructions!.content, /Task \/ trigger:\nReview "News"\n\nOutcome:\nApproved\./)
 })
 
 test('a run that begins anew, or that its agent may have started itself, is told so', async (t) => {

@@ -10,7 +10,7 @@ import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import { openMemories } from './open-memories.ts'
 import { AgentPrompt } from './prompt/agent-prompt.ts'
-import { buildPromptText, buildTaskText } from './run-texts.ts'
+import { buildPromptText, buildTaskText, describeReview } from './run-texts.ts'
 import type { AgentTool } from './tools/agent-tool.ts'
 import { ToolSetting } from './tools/tool-setting.ts'
 
@@ -31,6 +31,7 @@ export class RunPreparation {
     const { id, model } = agent.config
     const { source, requestedBy } = run.context
     if (source === 'agent_message' && requestedBy !== 'user') run.subject = tasks.describeWork(run.task)
+    if (run.isReview) run.subject = describeReview(run.task)
     const setting = new ToolSetting(run, this.#parts)
     await setting.tools.refresh()
     const workerTools = isCoordinatorModeAgent(agent.config) ? services.agentTools.buildTools(setting, 'worker') : []
