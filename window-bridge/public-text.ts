@@ -136,7 +136,7 @@ export class PublicAnswer {
   }
 
   #followFence(line: string): void {
-    const [, mark, rest = ''] = /^[\s>]*(`{3,}|~{3,})([^`]*)$/.exec(line) ?? []
+    const [, mark, rest = ''] = /^[\s>]*(`{3,}|~{3,}(?!~))([^`]*)$/.exec(line) ?? []
     if (!mark) return
     if (!this.#fence) this.#fence = mark
     else if (mark.startsWith(this.#fence) && !rest.trim()) this.#fence = undefined

@@ -13,7 +13,7 @@ export function withoutOpenMark(text: string): string {
 
 const FENCES = /^[ \t>]*(?:`{3}|~{3})/gm
 const OPEN_LINK = /(!?)(?<!\\)\[([^[\]]*)(?:\](?:\([^()\s]*)?)?$/
-const OPEN_ITALICS = /(?<![\w*\\])(\*[^\s*][^*`]*?)\s*$/
+const OPEN_ITALICS = /(?<![\w*\\])(\*[^\s*](?:[^*`]*[^\s*`])?)\s*$/
 /** The mark of a point that has no words yet would make a heading of the line above it, or end its sentence. */
 const EMPTY_POINT = /^[ \t>]*[-=*]{1,2}[ \t]*$/
 /** Until the line below them is complete, the heads of a table's columns are a text with bars. */

@@ -6,7 +6,7 @@ export function setBlocksAside(text: string, asides: Asides, formulas: boolean):
   return openBlocks(setLinesAside(setFormulasAside(setCodeAside(text, asides), asides, formulas), asides))
 }
 
-const FENCE = /(`{3,}|~{3,})([^`\n]*)$/
+const FENCE = /((?<!`)`{3,}|(?<!~)~{3,}(?!~))([^`\n]*)$/
 /** Models also write code within a line like this: ```npm install```. */
 const INLINE_FENCED = /(?<!`)(`{3,})(?!`).*?[^`]\1(?!`)/g
 const INLINE_CODE = /(?<!`)(`{1,2})(?!`)[^\n]*?[^`\n]\1(?!`)/g

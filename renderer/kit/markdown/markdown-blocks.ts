@@ -1,7 +1,7 @@
 /** What other blocks may refer to. */
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/
 const LIST_ITEM = /^(?:[-*+]|\d+[.)])\s/
-const FENCE = /^([ \t>]*)(`{3,}|~{3,}|\$\$)([^`]*)$/
+const FENCE = /^([ \t>]*)(`{3,}|~{3,}(?!~)|\$\$)([^`]*)$/
 
 /**
  * Cuts markdown into blocks that can be drawn one by one with the same result. While an answer is being written only its
@@ -31,7 +31,8 @@ export type Code = { language: string | undefined; code: string }
 
 /** What a block holds that is nothing but code, whose end may still be missing. */
 export function codeOfBlock(block: string): Code | undefined {
-  const [, fence = '', language, code = ''] = /^(`{3,}|~{3,})[ \t]*([^\s`]*)[^`\n]*(?:\n([\s\S]*))?$/.exec(block) ?? []
+  const [, fence = '', language, code = ''] =
+    /^(`{3,}|~{3,}(?!~))[ \t]*([^\s`]*)[^`\n]*(?:\n([\s\S]*))?$/.exec(block) ?? []
   if (!fence || new RegExp(`^ {0,3}${fence}+[ \\t]*\\n\\s*\\S`, 'm').test(code)) return undefined
   const lastLine = code.slice(code.lastIndexOf('\n') + 1).trim()
   const isEnd = lastLine !== '' && !lastLine.replaceAll(fence[0]!, '') // of which the last marks may be missing, too

@@ -145,8 +145,9 @@ test('whoever copies a text gets no marks that only drawing needs', () => {
   assert.equal(repairBothForms(written).written, written)
 })
 
-test('a model that repeats a bar, bold text or blanks without end holds no page up', () => {
-  for (const text of [`Look ${'|'.repeat(300_000)}`, '**A** '.repeat(50_000).trim()]) {
+test('a model that repeats a bar, a wave, bold text or blanks without end holds no page up', () => {
+  const waves = `See ${'~'.repeat(100_000)} \`a\``
+  for (const text of [`Look ${'|'.repeat(300_000)}`, waves, '**A** '.repeat(50_000).trim()]) {
     assert.equal(repairModelText(text), text)
   }
   const row = `c${' '.repeat(300_000)}| d`
