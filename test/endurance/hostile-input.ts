@@ -5,7 +5,7 @@
  */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { COMPONENT_CHANNELS, IPC } from '../../window-bridge/ipc.ts'
 import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -135,6 +135,7 @@ export async function run(trial: Trial): Promise<string> {
 
   const app = launch()
   const page = await findWindow(trial, '/')
+  await page.addLocatorHandler(page.getByRole('alertdialog'), refuse) // what is sent also asks the user, and lies over the rest
   if (await isDevToolsPortOpenToSites()) trial.found('a web site reaches the DevTools port')
   const attacks = await Attacks.prepare(trial, device, page, environment)
   outside.on('*', hostileAnswer(trial.random, attacks.values))
@@ -320,6 +321,10 @@ class Attacks {
     if (answer !== 'Still here.') this.#trial.found(`the chat answers ${answer}`)
     for (const fault of [...findUncaughtErrors(this.#device.log), ...changes]) this.#trial.found(fault)
   }
+}
+
+function refuse(question: Locator): Promise<void> {
+  return question.getByRole('button', { name: /^(Cancel|Deny)$/ }).click()
 }
 
 /** Something of each kind that calls can aim at. Answers their ids. */

@@ -4,9 +4,6 @@ import type { Frame, Page } from 'playwright-core'
 import { type HostileValues, unpack } from './hostile-values.ts'
 import type { Random } from './random.ts'
 
-/** Of the frame. */
-declare const parent: { postMessage(message: unknown, targetOrigin: string): void }
-
 const OPENED_WITHIN_MS = 20_000
 const POSTED_WITHIN_MS = 1_000
 const TYPES = [
@@ -74,8 +71,9 @@ export class HostileOrb {
     const usual: Record<string, string> = { id: '1', namespace: '"storage"', method: '"get"', key: '"a"', value: '"b"' }
     const given = fields.map((name) => `"${name}":${random.chance(0.5) ? (usual[name] ?? '{}') : values.value()}`)
     const message = random.chance(0.2) ? values.value() : `{"type":"${random.pick(TYPES)}",${given.join()}}`
-    const post = (text: string) => parent.postMessage(JSON.parse(text), '*')
-    const posted = this.#frame?.evaluate(post, unpack(message)).catch(() => {}) // too deep for a page, or the orb was closed
+    // What is megabytes long would hold up all that goes to the page, so it grows only in the frame.
+    const post = `parent.postMessage(JSON.parse((${unpack})(${JSON.stringify(message)})), '*')`
+    const posted = this.#frame?.evaluate(post).catch(() => {}) // too deep for a page, or the orb was closed
     await Promise.race([posted, wait(POSTED_WITHIN_MS)])
   }
 

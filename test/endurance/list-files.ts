@@ -1,10 +1,11 @@
 import { readdirSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join } from 'node:path'
 
-/** The paths of all files below a folder, hidden ones too, but for those below the excluded paths. */
-export function listFiles(folder: string, exclude: string[] = []): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
-    .filter((path) => !exclude.some((excluded) => path.startsWith(excluded)))
+/** The paths of all files below a folder, hidden ones too. The excluded paths are not even read: what lies there may just be going. */
+export function listFiles(folder: string, exclude: string[] = [], below = ''): string[] {
+  return readdirSync(join(folder, below), { withFileTypes: true }).flatMap((entry) => {
+    const path = join(below, entry.name)
+    if (exclude.some((excluded) => path.startsWith(excluded))) return []
+    return entry.isDirectory() ? listFiles(folder, exclude, path) : entry.isFile() ? [path] : []
+  })
 }
