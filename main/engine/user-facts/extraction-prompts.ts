@@ -8,7 +8,8 @@ export const MEMORY_HINT_RE = new RegExp(
     'my (?:name|favorite|fav|email|birthday|wife|husband|partner|kid|child|dog|cat|pet|home|address|phone|job|role' +
       '|company|team|project|style|preference|goal|allergy|brand|brand colors)',
     "I am|I['’]m",
-    'I (?:like|love|hate|dislike|prefer|usually|always|never|work|live|have|own|drive|was born)',
+    'I (?:like|love|hate|dislike|prefer|usually|always|never|work|live|have|own|drive|was born|now|no longer)',
+    "my new|(?:I|we)(?:['’]ve| have)?(?: just| recently)? moved", // or the old would be believed for good
   ].join('|')})\\b`,
   'i',
 )

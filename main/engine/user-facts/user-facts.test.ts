@@ -74,6 +74,8 @@ const hints = [
   ['I’m allergic to nuts', true],
   ['Please don’t forget the milk', true],
   ['What are MY BRAND colors?', true],
+  ['We’ve just moved to Bergen', true],
+  ['I no longer eat meat', true],
   ['Hello there, how are you?', false],
   ['Translate this memory: mythology', false],
 ] as const
@@ -110,7 +112,10 @@ test('facts are learned from what the user typed, and one that has changed takes
     'health:allergies': allergies,
   })
   facts.writeUserMemory('possession:cat', "User's cat\n\nis called Tom")
-  assert.match(facts.getUserMemoryCliPrefix(), /source\):\n- User's cat is called Tom\n(?:- User.*\n){3}\n$/)
+  assert.match(
+    facts.getUserMemoryCliPrefix(),
+    /the newest first \(.*source\):\n- User's cat is called Tom\n(?:- User.*\n){3}\n$/,
+  )
 })
 
 const fact = { key: 'location:home', value: "User's home is in Lyon" }

@@ -18,7 +18,9 @@ import { MEMORY_RELATION_PROMPT } from './extraction-prompts.ts'
 
 /** It is sent with every prompt, and stays in the conversation. */
 const MAX_CLI_PREFIX_LENGTH = 4_000
-const CLI_PREFIX = 'Context about this user from previous conversations (use naturally, never cite as a source):'
+/** Two may disagree, as after a move. */
+const CLI_PREFIX =
+  'Context about this user from previous conversations, the newest first (use naturally, never cite as a source):'
 
 type Dependencies = {
   chatMemory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory' | 'listNewestFacts'>
