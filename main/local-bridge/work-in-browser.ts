@@ -39,7 +39,7 @@ export async function workInBrowser(
 }
 
 function describeFailure(result: BrowserToolResult): string {
-  const { success: _, recent_actions_summary: __, debug: ___, ...failure } = result
+  const { success: _, recent_actions_summary: __, debug: ___, target_fingerprint: ____, ...failure } = result
   // The browser's own error names a tool as agents without a coding CLI once had it.
   return `${recentActions(result)}${JSON.stringify(failure, null, 2)}`.replaceAll('browser_navigate', 'eb_navigate')
 }

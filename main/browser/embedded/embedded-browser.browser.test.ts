@@ -280,9 +280,11 @@ test('a purchase waits until the user allows it, and each permission is good for
     assert.match(JSON.stringify((await act('eval', { code })).data), /may only read/)
   }
   await act('eval', { code: later, await_promise: true })
-  assert.partialDeepStrictEqual(await act('eval', { code: 'const { title } = document; title' }), {
-    data: { result: 'Shop' },
-  })
+  for (const result of ['title', 'return title']) {
+    const code = `const { title } = document; ${result}`
+    assert.partialDeepStrictEqual(await act('eval', { code }), { data: { result: 'Shop' } })
+  }
+  assert.match(JSON.stringify((await act('eval', { code: `${script}; return 1` })).data), /may only read/)
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
 
   browsers.confirmations.issueConfirmationToken({ agentId, targetFingerprint, actionType, reason })

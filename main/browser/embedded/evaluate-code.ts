@@ -7,6 +7,8 @@ const NETWORK_CALLS = ['fetch(', 'XMLHttpRequest', 'navigator.sendBeacon', 'post
 
 /** So Chromium says it. It can't rule it out for all that only reads. */
 const MAY_CHANGE = /^EvalError: Possible side-effect/
+/** Many models write the body of a function. */
+const ILLEGAL_RETURN = /^SyntaxError: Illegal return/
 const ONLY_READS =
   'scripts may only read via eb_eval — use eb_click, eb_type, eb_press or eb_scroll. var, async, declared functions, closest, matches and console.log count as changes, too'
 /** What such a function answers may run code later, when nothing watches it any more. It could wait for nothing here anyway. */
@@ -26,7 +28,11 @@ export async function evaluateCode(tab: BrowserTab, code: string, awaitPromise: 
   if (ASYNC.test(code)) return failed(ONLY_READS)
   try {
     const inBlock = `{\n${code}\n}` // else its constants would change the page
-    return ok({ data: toEvalResult(await tab.read(inBlock, awaitPromise)) })
+    const value = await tab.read(inBlock, awaitPromise).catch((error) => {
+      if (!ILLEGAL_RETURN.test(errorMessage(error))) throw error
+      return tab.read(`(() => ${inBlock})()`, awaitPromise)
+    })
+    return ok({ data: toEvalResult(value) })
   } catch (error) {
     const message = errorMessage(error)
     return failed(MAY_CHANGE.test(message) ? ONLY_READS : message)

@@ -62,7 +62,7 @@ export const BROWSER_TOOL_DEFINITIONS = {
       },
       quality: { type: 'number', description: 'JPEG quality 0-100 (default: 90).' },
       background: { type: 'boolean', description: 'Open new_tab in background without switching (default: false).' },
-      script: { type: 'string', description: 'JavaScript expression to read from the page, without return' },
+      script: { type: 'string', description: 'JavaScript that reads from the page, and changes nothing there' },
       direction: { type: 'string', enum: ['up', 'down'] },
       amount: { type: 'number', description: 'Scroll amount in pixels' },
       waitMs: { type: 'number', description: 'Milliseconds to wait' },
