@@ -27,7 +27,9 @@ test('what is saved is found again as a note, and known as a fact of the user', 
   assert.partialDeepStrictEqual(first, { saved: true, entry: { key: 'Drink', filename: 'drink.md' } })
   const second = await memory_write({ key: 'Drink', content: 'Likes green tea' })
   assert.partialDeepStrictEqual(second, { entry: { source: 'structured', filename: 'drink-2.md' } })
-  assert.equal((await memory_read({ query: 'TEA' })).entries.length, 2)
+  const { entries } = await memory_read({ query: 'TEA' })
+  assert.equal(entries.length, 2)
+  assert.match(entries[0]!.createdAt, /^\w{3} \w{3} \d\d \d{4} /)
   await memory_write({ key: 'Book', content: 'x'.repeat(100_000) })
   assert.deepEqual(memory.listNewestFacts(), [`${'x'.repeat(4_000)} [truncated]`, 'Likes green tea'])
 

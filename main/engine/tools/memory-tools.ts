@@ -26,7 +26,9 @@ export function createMemoryTools(
       if (!query) return { entries: [], message: 'Missing memory query.' }
       const notes = showWhole(memory.mainChatMemory.searchEntries(query, MAX_ENTRIES), memory.mainChatMemory)
       const room = notes.reduce((rest, { content }) => rest - content.length, MAX_LENGTH)
-      const entries = [...notes, ...(await findPages(query, organisationMemories, room))]
+      const found = [...notes, ...(await findPages(query, organisationMemories, room))]
+      // Models misread milliseconds, and of two notes that disagree the newer one holds.
+      const entries = found.map((entry) => ({ ...entry, createdAt: new Date(entry.createdAt).toString() }))
       return entries.length > 0 ? { query, entries } : { query, entries, message: 'No matching memories found.' }
     },
 
