@@ -5,7 +5,7 @@ import { Conversation } from './conversation.ts'
 import { MessageRoom } from './message-room.ts'
 import { buildRequestMessages } from './request-messages.ts'
 
-const user = (content: string): Message => ({ role: 'user', content, timestamp: 1 })
+const user = (content: string, timestamp = Date.now()): Message => ({ role: 'user', content, timestamp })
 const answer = (...content: object[]) => ({ role: 'assistant', content, stopReason: 'stop' }) as Message
 const text = (said: string) => ({ type: 'text', text: said })
 const call = (id: string) => ({ type: 'toolCall', id, name: 'look', arguments: {} })
@@ -46,6 +46,11 @@ test('of a prompt that begins with notes, later runs see what was asked, and tha
   for (const message of rounds(15)) conversation.add(message)
   assert.match(String(look()[0]!.content), /<earlier_conversation>\nuser: Rake\nuser: Dig\nassistant/)
   assert.equal(gone[1]!.content, 'Dig')
+})
+
+test('what was asked on another day bears its date', () => {
+  const { look } = talk([user('Count', new Date(2027, 0, 1).getTime()), answer(text('Five')), user('Count')])
+  assert.deepEqual([look()[0]!.content, look()[2]!.content], ['[Sent on Fri Jan 01 2027] Count', 'Count'])
 })
 
 test('a summary is made of the newest lines that fit, and cannot end its quotation', () => {

@@ -3,6 +3,8 @@
  * that is refused would end all later runs of the agent.
  */
 import type { AssistantMessage, Message, TextContent, ToolCall, ToolResultMessage } from '@earendil-works/pi-ai'
+import { sentOn } from '../../../../../window-bridge/sent-on.ts'
+import { isText } from '../../../../../window-bridge/shapes.ts'
 import { acceptedToolName, uniqueCallId } from '../../../../model-text/accepted-calls.ts'
 import { quoted } from '../../../../model-text/quoted.ts'
 import type { ConversationView } from './conversation.ts'
@@ -34,6 +36,9 @@ function toRounds(messages: Message[]): Message[] {
       const sent = toSentAnswer(message, callIds)
       calls = sent.content.filter((block) => block.type === 'toolCall')
       return sent
+    }
+    if (message.role === 'user' && isText(message.content)) {
+      return { ...message, content: sentOn(message.timestamp) + message.content }
     }
     return message.role === 'toolResult' ? toSentResult(message, calls.shift()) : message
   })
