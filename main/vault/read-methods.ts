@@ -2,6 +2,7 @@
 import type { MemoryEntry, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { cutText } from '../cut-text.ts'
+import { toLocalDay } from '../local-day.ts'
 import { listScopeDatabases, type MemoryService, scopeInstance } from '../memory/index.ts'
 import { graphJson } from './graph-json.ts'
 import { readScope, readText, type VaultParams } from './vault-parameters.ts'
@@ -24,6 +25,8 @@ export type VaultSearchHit = {
   /** The lower, the better. */
   score: number
   updatedAt: number
+  /** The same for models, which err when they count milliseconds. */
+  date: string
 }
 
 export function registerReadMethods(server: VaultRpcServer, log: Log): void {
@@ -61,7 +64,9 @@ function canBeOpened(memories: MemoryService, { scope, scopeId }: ScopeInstance,
 
 function toHit({ scope, scopeId, key, value, updatedAt }: MemoryEntry, rank: number): VaultSearchHit {
   const snippet = value.length <= SNIPPET_LENGTH ? value : `${cutText(value, SNIPPET_LENGTH).trimEnd()}…`
-  return { id: `${scope}:${scopeId}:${key}`, scope, scopeId, key, title: key, snippet, score: rank, updatedAt }
+  const id = `${scope}:${scopeId}:${key}`
+  const date = toLocalDay(new Date(updatedAt))
+  return { id, scope, scopeId, key, title: key, snippet, score: rank, updatedAt, date }
 }
 
 /** Looks only into files that are there: the scope id comes from outside and would name a new one. */
