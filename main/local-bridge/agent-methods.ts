@@ -1,4 +1,5 @@
 /** How agents in programs of their own, and the main chat in a coding CLI, make and manage agents. */
+import { oneLine } from '../../window-bridge/one-line.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
@@ -26,6 +27,8 @@ import { GENERAL_SECTION_ID } from '../organisation/sections.ts'
 import { type BridgeMethod, bridgeMethod } from './bridge-method.ts'
 
 const SHOWN_OUTPUT = 200
+/** Some are whole prompts. */
+const SHOWN_ROLE = 120
 const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
 
 const MAIN_CHAT = MAIN_CHAT_MCP_IDENTITY.agentId
@@ -136,7 +139,8 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
           const { isManager, superiorId, departmentName } = findReporting(agent)
           const listedIn = agent.sectionId === GENERAL_SECTION_ID ? 'Unassigned' : agent.departmentName
           return {
-            ...{ id, name, status, model, adapterType, schedule: agent.schedule ?? null },
+            ...{ id, name, role: cutText(oneLine(agent.role), SHOWN_ROLE) },
+            ...{ status, model, adapterType, schedule: agent.schedule ?? null },
             department: departmentName ?? listedIn ?? null,
             isManager,
             parentAgentId: superiorId ?? null,
