@@ -283,6 +283,29 @@ test('a conversation that is too long for its model goes on with its latest part
   assert.match(eventsOfType('error')[0]!.message, /^This is more than "gpt-5.4" can take/)
 })
 
+test('the endless conversation of a phone is not paid for again with each message, and mostly begins alike', async (t) => {
+  const { engine, outside, files, lastMessages } = await createTestEngine(t)
+  const messages = Array.from({ length: 200 }, (_, index): MainChatMessage => {
+    return { role: index % 2 ? 'assistant' : 'user', content: `${index} ${'x'.repeat(2_990)}`, timestamp: 1 }
+  })
+  outside.on(MODEL, chat(['Fine.']))
+  const ask = async (tabId: string) => {
+    await engine.sendMessage({ text: 'y'.repeat(3_000), tabId })
+    const sent = JSON.stringify(lastMessages())
+    return { beginning: sent.slice(0, 200), size: sent.length }
+  }
+  for (const tabId of ['tab', 'external:telegram:default:7']) {
+    files.saveSession({ sessionId: tabId, projectPath: null, createdAt: 1, updatedAt: 1, model: 'gpt-5.4', messages })
+    engine.restoreSession(tabId, tabId)
+  }
+  assert.ok((await ask('tab')).size > 590_000)
+  const onPhone = []
+  for (let count = 0; count < 40; count++) onPhone.push(await ask('external:telegram:default:7'))
+  assert.ok(onPhone.every(({ size }) => size > 90_000 && size < 220_000))
+  assert.equal(new Set(onPhone.map(({ beginning }) => beginning)).size, 2)
+  assert.match(onPhone[0]!.beginning, /\[What was said before this was left out/)
+})
+
 test('MCP servers with more tools than a model takes leave the chat without them, not without an answer', async (t) => {
   const large = {
     ...tool('search', () => ({})),

@@ -5,12 +5,18 @@
  */
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
+import { EXTERNAL_TAB } from '../external-context.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import { shownMessages } from './shown-messages.ts'
 
 const LEFT_OUT = JSON.stringify({ note: 'The result was left out to make room.' })
 /** Or a model that is asked how it all began answers with what it sees first. */
 const EARLIER_LEFT_OUT = '[What was said before this was left out to make room. `memory_read` finds it.]'
+
+/** On a phone there is one conversation for years, and each new message would pay for all of it again. */
+const MAX_OUTSIDE_CHARACTERS = 200_000
+/** What a picture costs, in characters. */
+const PICTURE_COST = 5_000
 
 type Room = { model: string; characters: number; hasPictures: boolean; hasServerTools: boolean }
 
@@ -21,7 +27,8 @@ export class ConversationRoom {
 
   /** What the model gets of the conversation. */
   latestOf(session: MainChatSession, model: string): readonly MainChatMessage[] {
-    const shown = this.#withoutEarlierThoughts(shownMessages(session.messages))
+    const all = this.#withoutEarlierThoughts(shownMessages(session.messages))
+    const shown = session.tabId.startsWith(EXTERNAL_TAB) ? recentPart(all) : all
     const { characters, hasPictures } = this.#roomOf(session, model)
     const seen = hasPictures ? shown : withoutEarlierPictures(shown)
     return characters < Infinity ? keepLatest(seen, characters) : seen
@@ -80,6 +87,22 @@ function withoutEarlierPictures(messages: readonly MainChatMessage[]): MainChatM
   })
 }
 
+/** It begins anew only once it has doubled: services charge little for what they have just read, as long as that begins alike. */
+function recentPart(messages: readonly MainChatMessage[]): readonly MainChatMessage[] {
+  const costOf = (message: MainChatMessage) =>
+    textSize(message) + PICTURE_COST * (message.imageAttachments?.length ?? 0)
+  let start = 0
+  let cost = 0
+  for (const [index, message] of messages.entries()) {
+    const isFull = message.role === 'user' && cost > MAX_OUTSIDE_CHARACTERS
+    while (isFull && start < index && (cost > MAX_OUTSIDE_CHARACTERS / 2 || messages[start]!.role !== 'user')) {
+      cost -= costOf(messages[start++]!)
+    }
+    cost += costOf(message)
+  }
+  return start > 0 ? tellOfEarlier(messages.slice(start)) : messages
+}
+
 /**
  * The latest prompt stays as it is. So do the calls behind it, or the model would make them again; their earlier results are
  * left out. Pictures go before the words beside them.
@@ -103,7 +126,10 @@ function keepLatest(messages: readonly MainChatMessage[], characters: number): M
   }
   kept.reverse()
   const seen = kept.slice(kept.findIndex(({ role }) => role === 'user'))
-  if (seen.length === messages.length) return seen
+  return seen.length === messages.length ? seen : tellOfEarlier(seen)
+}
+
+function tellOfEarlier(seen: readonly MainChatMessage[]): MainChatMessage[] {
   const first = seen[0]!
   return seen.with(0, { ...first, content: [EARLIER_LEFT_OUT, first.content].filter(Boolean).join('\n\n') })
 }
