@@ -10,6 +10,7 @@ const texts = [
     '1. *Roses (https://a.example/?a=1&b=2)*',
     '1. <b>Roses (https://a.example/?a=1&amp;b=2)</b>',
   ],
+  ['![A rose](https://a.example/)', 'A rose (https://a.example/)', 'A rose (https://a.example/)'],
   ['**`a**b` < 3**', '*`a**b` < 3*', '<b><code>a**b</code> &lt; 3</b>'],
   ['```ts\n# **a** < b\n```\nEnd', '```\n# **a** < b\n```\nEnd', '<pre># **a** &lt; b</pre>\nEnd'],
 ] as const

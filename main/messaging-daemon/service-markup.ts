@@ -10,7 +10,7 @@ export type ServiceMarks = {
 export const SINGLE_STARS: ServiceMarks = { bold: (text) => `*${text}*` }
 
 const CODE = /```[^\n`]*\n([\s\S]*?)\n?```|`([^`\n]+)`/g
-const LINK = /\[([^\]\n]{1,300})\]\((https?:[^)\s]{1,2000})\)/g
+const LINK = /!?\[([^\]\n]{1,300})\]\((https?:[^)\s]{1,2000})\)/g
 const HEADING = /^#{1,6} +(.+)$/gm
 const BOLD = /\*\*([^*\s]|[^*\s][^*\n]*[^*\s])\*\*/g
 /** Stands for code while the text around it is changed. */
