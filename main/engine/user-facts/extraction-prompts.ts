@@ -34,14 +34,17 @@ Up to 5. High-signal only. Write keys in lower case with hyphens.
 Skip jokes, and what the user wants you to forget. Where the user corrects something, only the correction counts. ${OTHERS}
 When there is nothing to remember, answer {"memories":[]}.`
 
-/** `known` are the facts that are stored, each in a line that begins with its key. */
+/**
+ * `known` are the facts that are stored, each in a line that begins with its key and ends with its day: an old conversation that
+ * goes on would bring the old address back.
+ */
 export function withKnownFacts(prompt: string, known: string[]): string {
   const today = `${describeToday()} Write dates out: "next June" says nothing later.`
   return [prompt, today, ...(known.length > 0 ? [KNOWN, quoted('known_facts', known.join('\n'))] : [])].join('\n')
 }
 
 const KNOWN =
-  'The facts below are stored already. Leave out what they say. Only where the user says that one of them is no longer so, write it anew under the same key; give everything else a key that is not there yet.'
+  'The facts below are stored already, each with the day on which it was learned. Leave out what they say. Only where the user has said since that one of them is no longer so, write it anew under the same key; give everything else a key that is not there yet.'
 
 export const MEMORY_RELATION_PROMPT = `You find how one topic of a user's notes relates to other topics.
 You get one topic per call. The only valid "from" is the topic title.

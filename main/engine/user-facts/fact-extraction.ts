@@ -98,7 +98,9 @@ export class FactExtraction {
   ) {
     const model = this.pickExtractionModel()
     const stored = memories.list('user', 'user', { limit: FACTS_TOLD })
-    const known = stored.map(({ key, value }) => `${key}: ${oneLine(cutText(value, MAX_FACT_LENGTH))}`)
+    const known = stored.map(({ key, value, updatedAt }) => {
+      return `${key}: ${oneLine(cutText(value, MAX_FACT_LENGTH))} [${new Date(updatedAt).toDateString()}]`
+    })
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       model,
       messages: [

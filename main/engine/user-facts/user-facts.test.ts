@@ -104,7 +104,7 @@ test('facts are learned from what the user typed, and one that has changed takes
   assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode, my key is <redacted>')
   assert.match(
     `${requests[0]!.messages[0]!.content}`,
-    /<known_facts>\npossession:dog: User's dog is called Rex\n.*and peanuts\n</,
+    /<known_facts>\npossession:dog: User's dog is called Rex \[\w{3} \w{3} \d\d \d{4}\]\n.*and peanuts \[.*\]\n</,
   )
   assert.deepEqual(Object.fromEntries(stored()), {
     'preference:dark-mode': "User's favourite look is dark",
