@@ -11,10 +11,9 @@ export const SURROUNDINGS_SCRIPT = `function () {
   const wordsOf = (element) =>
     tidy(element.ariaLabel || element.textContent || (isButton(element) && element.value) || element.type)
   const words = wordsOf(this)
-  const alike = (element) => element !== this && wordsOf(element) === words
-  const others = [...root.querySelectorAll(this.localName)].filter(alike)
-  if (others.length === 0) return ''
+  const isOther = (element) => element !== this && wordsOf(element) === words
+  const holdsOther = (part) => [].some.call(part.querySelectorAll(this.localName), isOther)
   let row = this
-  while (row.parentElement && !others.some((other) => row.parentElement.contains(other))) row = row.parentElement
-  return row === this ? '' : tidy(row.innerText).slice(0, 80)
+  while (row.parentNode && !holdsOther(row.parentNode)) row = row.parentNode
+  return row === this || row === root ? '' : tidy(row.innerText).slice(0, 80)
 }`
