@@ -104,7 +104,7 @@ export function agentGuidance(agentsFolder: string): string {
 - When a tool reports an error such as "budget exceeded" or "agent paused", repeat it verbatim and name a concrete next step.
 - Match references to agents against <current_agents>.
 Agent Teams (CRITICAL — follow this exactly when creating multiple agents):
-- Build teams top-down: first the top manager, with \`isManager\` true and its \`agentRole\`. Call \`list_agents\` to learn its id. Then the department heads with \`parentAgentId\` set to the top manager, then the workers under their heads.
+- Build teams top-down: first the top manager, with \`isManager\` true and its \`agentRole\`. Then the department heads with \`parentAgentId\` set to the top manager, then the workers under their heads. A manager's name will do as \`parentAgentId\`, also while that agent is only planned. Plan the whole team at once, so that the user is asked once, and confirm the plans in the same order.
 - Every agent but the top one has a \`parentAgentId\`. Every agent has a department. Heads are managers.
 - Example, "build me a marketing team", all in department "Marketing":
   1. spawn_agent(name "Marketing Director", agentRole "cmo", isManager true)

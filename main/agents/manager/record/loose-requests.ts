@@ -36,13 +36,15 @@ type Maker = {
   /** Before it begins. */
   prepare?: (agentId: string) => void
   onFirstRunFailed: (agent: AgentConfig, error: unknown) => void
+  /** It has nothing to do before that is made. */
+  waitsForTeam?: boolean
 }
 
 /** Makes the agent, and lets it begin. What it does first is delivered, or nobody would ever see it. */
 export async function createPlannedAgent(
   plan: AgentCreationPlan,
   { sectionId, divisionId }: { sectionId: string | undefined; divisionId?: string },
-  { orgId, prepare, onFirstRunFailed, ...maker }: Maker,
+  { orgId, prepare, onFirstRunFailed, waitsForTeam, ...maker }: Maker,
   { records, executeAgent }: Pick<AgentManager, 'records' | 'executeAgent'>,
 ): Promise<AgentConfig> {
   const { departmentName: _, systemPromptPreview: __, budgetPerDayTokens, ...record } = plan
@@ -56,6 +58,7 @@ export async function createPlannedAgent(
     divisionId,
   })
   prepare?.(agent.id)
+  if (waitsForTeam) return agent
   executeAgent(agent.id, plan.role, { metadata: { publishDelivery: true } }).catch((error) =>
     onFirstRunFailed(agent, error),
   )

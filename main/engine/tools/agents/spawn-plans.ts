@@ -7,6 +7,7 @@ import { createPlannedAgent } from '../../../agents/manager/record/loose-request
 import type { AgentCreationPlan } from '../../../agents/manager/record/plan-agent-creation.ts'
 import { noteMissingUpstreams } from '../../../agents/manager/record/update-agent.ts'
 import type { ToolOutput } from '../../builtin-tool.ts'
+import { AgentLookup } from './agent-lookup.ts'
 import type { AgentToolServices } from './agent-tool-kit.ts'
 
 export const PENDING_SPAWN_TTL_MS = 300_000
@@ -14,6 +15,7 @@ export const PENDING_SPAWN_TTL_MS = 300_000
 export const PENDING_SPAWN_OUTSIDE_TTL_MS = 86_400_000
 
 export type PendingSpawn = {
+  /** Whom it reports to may still be planned, and stands there by name. */
   plan: AgentCreationPlan
   /** The signal of the turn in which it was made. */
   plannedIn: AbortSignal
@@ -53,8 +55,7 @@ export class SpawnPlans {
   /** Whether an agent of that name will be made once the user agrees. */
   isPlanned(name: string): boolean {
     this.#prune()
-    const wanted = name.trim().toLowerCase()
-    return this.#pending.values().some(({ plan }) => plan.name.toLowerCase() === wanted)
+    return this.#pending.values().some(({ plan }) => isSameName(plan.name, name))
   }
 
   /** They belong to the account in which they were made. */
@@ -72,9 +73,16 @@ export class SpawnPlans {
       )
     }
     if (spawn.plannedIn === confirmedIn) return failed(NOT_AGREED)
+    const { parentAgentId } = spawn.plan
+    const { agentManager } = this.#dependencies
+    const lookup = new AgentLookup({ agentManager, getActiveOrgId: () => spawn.orgId })
+    const parent = parentAgentId ? lookup.findByIdOrName(parentAgentId) : undefined
+    if (parentAgentId && !parent) {
+      return failed(`"${parentAgentId}", to whom it reports, is not there yet. Confirm that agent's plan first.`)
+    }
     this.#pending.delete(planId)
     try {
-      return await this.#commit(spawn)
+      return await this.#commit({ ...spawn, plan: { ...spawn.plan, ...(parent && { parentAgentId: parent.id }) } })
     } catch (error) {
       this.#dependencies.logError('TarvioEngine spawn_agent confirm', error)
       throw error
@@ -86,8 +94,11 @@ export class SpawnPlans {
     const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
     log(`spawn_agent.commit: activeOrgIdHint=${hint} departmentName=${wanted}`)
     const place = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
+    // Alone, it would hire others for the work of those who are about to come.
+    const waitsForTeam = this.#pending.values().some((other) => isSameName(other.plan.parentAgentId, plan.name))
     const maker = {
       orgId,
+      waitsForTeam,
       spawnedByName: 'Tarvio',
       prepare: (agentId: string) =>
         agentManager.records.applyPostCreateExtras(agentId, { wakeOnAgents, workingDirectory }),
@@ -95,13 +106,16 @@ export class SpawnPlans {
     }
     const agent = await createPlannedAgent(plan, place, maker, agentManager)
     const { id, name, adapterType, model, schedule, goal, permissions } = agent
+    const begun = waitsForTeam
+      ? '. It begins when its team or the user turns to it.'
+      : ' and started its first run. Open the Agents dashboard to watch it work.'
     return {
       ...{ ok: true, success: true, agentId: id, name, adapterType, model },
       schedule: schedule ?? 'one-time',
       ...(goal && { goal }),
       department: place.departmentName,
       permissions,
-      message: `Created agent "${name}" in ${place.departmentName} and started its first run. Open the Agents dashboard to watch it work.${noteMissingUpstreams(wakeOnAgents, agent, agentManager.agents)}`,
+      message: `Created agent "${name}" in ${place.departmentName}${begun}${noteMissingUpstreams(wakeOnAgents, agent, agentManager.agents)}`,
     }
   }
 
@@ -109,6 +123,10 @@ export class SpawnPlans {
     const now = this.#dependencies.now()
     for (const [planId, { expiresAt }] of this.#pending) if (expiresAt < now) this.#pending.delete(planId)
   }
+}
+
+function isSameName(name: string | undefined, other: string): boolean {
+  return name?.toLowerCase() === other.trim().toLowerCase()
 }
 
 const PERMISSIONS = {

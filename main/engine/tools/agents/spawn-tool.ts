@@ -19,10 +19,10 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
   const plan = (args: ToolArguments, { externalContext, signal }: ToolTurn) => {
     const parentReference = nameOf(args['parentAgentId']).trim()
     const parent = parentReference ? kit.lookup.findByIdOrName(parentReference) : undefined
-    if (parentReference && !parent) {
+    if (parentReference && !parent && !spawnPlans.isPlanned(parentReference)) {
       throw new Error(`Parent agent "${parentReference}" not found. Call list_agents to see valid parent names.`)
     }
-    const answer = planAgentCreation(readCreationRequest(args, parent?.id))
+    const answer = planAgentCreation(readCreationRequest(args, parent?.id ?? parentReference))
     if (!answer.ok) {
       const { errors } = answer
       const isOnlySchedule = errors.every((error) => error.startsWith('Schedule'))
@@ -41,15 +41,16 @@ export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
     const ttlMs = externalContext ? PENDING_SPAWN_OUTSIDE_TTL_MS : PENDING_SPAWN_TTL_MS
     const planId = spawnPlans.add(spawn, ttlMs)
     const { name, role, agentRole, goal, tools, budgetPerDayTokens, permissions, isManager } = plan
+    const parentAgentName = parent?.name ?? plan.parentAgentId
     const instruction = `Show the \`summary\` to the user verbatim, then wait for explicit approval ("yes"). Only after the user approves, call spawn_agent again with {confirmed:true, planId:"${planId}"}. If the user wants changes, call spawn_agent again with confirmed:false and the updated parameters to get a new planId.`
     return {
       ok: true,
       planId,
       plan: {
         ...{ name, role, agentRole, goal, department: plan.departmentName, schedule: plan.schedule ?? 'on demand' },
-        ...{ tools, budgetPerDayTokens, permissions, isManager, parentAgentName: parent?.name },
+        ...{ tools, budgetPerDayTokens, permissions, isManager, parentAgentName },
       },
-      summary: buildSpawnSummary(plan, parent?.name),
+      summary: buildSpawnSummary(plan, parentAgentName),
       expiresInSeconds: ttlMs / 1_000,
       instruction,
     }
