@@ -34,7 +34,7 @@ const READING_TOOLS = [
 /** Their texts may be passwords: nobody tells in which field they end. */
 const TYPING_TOOL = /(^|_)(type|fill|batch)$/
 /** Also in the results of several steps, which come as JSON. */
-const TYPED_TEXT = /Typed \\*".*?"(?:\.\.\.)?(?= (?:into|—) )/gs
+const TYPED_TEXT = /Typed \\*".{0,1000}?"(?:\.\.\.)?(?= (?:into|—) )/gs
 
 type PendingTool = { toolName: string; toolId: string; inputPreview?: string }
 type Outcome = { success: boolean; verified: boolean; error?: string; failureKind?: string }
