@@ -1,5 +1,6 @@
 /** The servers and sockets on which the app listens, whatever they are for. Only Linux tells. */
-import { globSync, readFileSync, readlinkSync } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
+import { namesIn } from './list-files.ts'
 
 export type Listener = { port: number } | { path: string }
 
@@ -8,7 +9,7 @@ const LISTENING_UNIX = '00010000'
 
 /** Those of one process. */
 export function findListeners(pid: number): Listener[] {
-  const own = new Set(globSync(`/proc/${pid}/fd/*`).map(readInode))
+  const own = new Set(namesIn(`/proc/${pid}/fd`).map((name) => readInode(`/proc/${pid}/fd/${name}`)))
   const tcp = readTable(`/proc/${pid}/net/tcp`)
     .filter((fields) => fields[3] === LISTENING_TCP && own.has(fields[9]!))
     .map((fields) => ({ port: Number.parseInt(fields[1]!.split(':')[1]!, 16) }))

@@ -1,11 +1,11 @@
 /** What an app that was killed must not leave: damaged files, and processes that still run. */
-import { cpSync, existsSync, globSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join, relative } from 'node:path'
+import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { listFiles } from './list-files.ts'
+import { listFiles, namesIn } from './list-files.ts'
 
 const FOLDERS = ['.config/Tarvio', '.tarvio']
 /** Not the app's files. */
@@ -90,18 +90,21 @@ export function findProcess(home: string, text: string): number | undefined {
 
 /** It may be their home folder, or they work in it. */
 function listProcesses(used: string): { pid: number; command: string }[] {
-  return globSync('/proc/[0-9]*').flatMap((folder) => {
-    try {
-      const command = readFileSync(join(folder, 'cmdline'), 'utf8').replaceAll('\0', ' ').trim()
-      const environment = readFileSync(join(folder, 'environ'), 'utf8').split('\0')
-      // The browser's child processes write their commands over their environment; code of agents gets hardly any.
-      const isOfFolder =
-        environment.includes(`HOME=${used}`) ||
-        command.includes(used) ||
-        readlinkSync(join(folder, 'cwd')).startsWith(used)
-      return command && isOfFolder ? { pid: Number(basename(folder)), command } : []
-    } catch {
-      return [] // it has ended meanwhile, or belongs to somebody else
-    }
-  })
+  return namesIn('/proc')
+    .filter(Number)
+    .flatMap((name) => {
+      const folder = join('/proc', name)
+      try {
+        const command = readFileSync(join(folder, 'cmdline'), 'utf8').replaceAll('\0', ' ').trim()
+        const environment = readFileSync(join(folder, 'environ'), 'utf8').split('\0')
+        // The browser's child processes write their commands over their environment; code of agents gets hardly any.
+        const isOfFolder =
+          environment.includes(`HOME=${used}`) ||
+          command.includes(used) ||
+          readlinkSync(join(folder, 'cwd')).startsWith(used)
+        return command && isOfFolder ? { pid: Number(name), command } : []
+      } catch {
+        return [] // it has ended meanwhile, or belongs to somebody else
+      }
+    })
 }
