@@ -5,7 +5,7 @@
  */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { COMPONENT_CHANNELS, IPC } from '../../window-bridge/ipc.ts'
 import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -38,6 +38,7 @@ const ORB_NAME = 'My notes'
 const ORB_PERMISSIONS = { database: true, ml_access: true, cron_access: true, browser_access: true }
 /** Characters of what was sent and answered. */
 const SHOWN = 300
+const LAST_WORDS = 3_000
 const AT_ONCE = 40
 const QUESTION = 'Are you there?'
 const STILL_HERE = chat(['Still here.'])
@@ -134,8 +135,14 @@ export async function run(trial: Trial): Promise<string> {
   const launch = () => device.launch([], { ...environment, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
 
   const app = launch()
+  let isStopped = false
+  app.ended.then(({ exitCode, error }) => {
+    if (!isStopped) trial.found(`the app ends by itself with ${exitCode}`, error.slice(-LAST_WORDS))
+  })
   const page = await findWindow(trial, '/')
-  await page.addLocatorHandler(page.getByRole('alertdialog'), refuse) // what is sent also asks the user, and lies over the rest
+  // What is sent also makes agents ask the user, and their questions lie over all else.
+  const refusal = page.getByRole('alertdialog').getByRole('button', { name: /^(Cancel|Deny)$/ })
+  await page.addLocatorHandler(refusal.last(), (button) => button.click(), { noWaitAfter: true }) // another may follow
   if (await isDevToolsPortOpenToSites()) trial.found('a web site reaches the DevTools port')
   const attacks = await Attacks.prepare(trial, device, page, environment)
   outside.on('*', hostileAnswer(trial.random, attacks.values))
@@ -149,6 +156,7 @@ export async function run(trial: Trial): Promise<string> {
     trial.progress(() => attacks.summary)
   }
   await attacks.checkThatTheAppWorks(page)
+  isStopped = true
   await app.terminate()
   for (const fault of findDamage(device.home)) trial.found(fault)
   launch()
@@ -321,10 +329,6 @@ class Attacks {
     if (answer !== 'Still here.') this.#trial.found(`the chat answers ${answer}`)
     for (const fault of [...findUncaughtErrors(this.#device.log), ...changes]) this.#trial.found(fault)
   }
-}
-
-function refuse(question: Locator): Promise<void> {
-  return question.getByRole('button', { name: /^(Cancel|Deny)$/ }).click()
 }
 
 /** Something of each kind that calls can aim at. Answers their ids. */
