@@ -121,3 +121,12 @@ test("a model reads what each step of a batch did, without the app's own records
     aborted_at: null,
   })
 })
+
+test('a model reads where its click has led', () => {
+  const place = { pageTitle: 'Cart', pageUrl: 'https://shop.example/cart' }
+  const read = (data: string, url_changed: boolean) =>
+    describeResult(ok({ data, ...place, observed_change: { url_changed } }))
+  const text = 'Clicked\nThe page is now: Cart (https://shop.example/cart)'
+  assert.deepEqual(read('Clicked', true), [{ type: 'text', text }])
+  assert.deepEqual(read('Clicked', false), [{ type: 'text', text: 'Clicked' }])
+})

@@ -18,8 +18,13 @@ export function describeResult(result: BrowserToolResult): (TextPart | ImagePart
   const { rest, picture } = takePicture(result.data)
   const text =
     rest === undefined ? (picture ? '' : 'Action completed.') : typeof rest === 'string' ? rest : JSON.stringify(rest)
-  const words = `${recentActions(result)}${text}`
+  const words = `${recentActions(result)}${text}${newPlace(result, text)}`
   return [...(words ? [{ type: 'text' as const, text: words }] : []), ...(picture ? [picture] : [])]
+}
+
+/** Where a click or a key has led. */
+function newPlace({ observed_change: change, pageTitle, pageUrl }: BrowserToolResult, text: string): string {
+  return change?.url_changed && pageUrl && !text.includes(pageUrl) ? `\nThe page is now: ${pageTitle} (${pageUrl})` : ''
 }
 
 /** What the agent did before, so that it sees when it goes in circles. */
