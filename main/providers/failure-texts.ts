@@ -38,8 +38,9 @@ export const LOST_MODEL_TEXT = 'The model did not come to an end. Try again, or 
 
 export const unreadablePictureText = (model: string) =>
   `"${model}" cannot read this picture. Send another one, or pick a different model.`
+/** What the app tells of itself and its tools is too much for local models as many programs start them, even with a "Hello". */
 export const tooMuchText = (model: string) =>
-  `This is more than "${model}" can take. Send less at once, or pick a different model.`
+  `This is more than "${model}" can take. Send less at once, or pick a different model. One that runs on your own computer may need a longer context, of 32,000 tokens.`
 
 // ---- a call that failed
 
