@@ -14,6 +14,9 @@ import { type AgentToolKit, originOf, untilStopped } from './agent-tool-kit.ts'
 
 const SHOWN_OUTPUT = 500
 const MAX_CONTINUATION = 8_000
+/** Models promise to tell the user. */
+const UNTOLD_END =
+  'Nobody is told when it ends, unless you call `notify_me_when_agent_finishes`. `check_agent_status` tells what became of it.'
 
 export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) => void) {
   const { agentManager, orgBoard, accountSubscriptions } = kit.services
@@ -59,7 +62,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       const { wait = true } = args
       if (!wait) {
         run.catch((error) => log(`run_agent (wait=false) failed for ${id}: ${errorMessage(error)}`))
-        return { success: true, agent, status: 'queued' }
+        return { success: true, agent, status: 'queued', note: UNTOLD_END }
       }
       const result = await waitFor(run, id, task, turn)
       return { success: true, agent, ...showAnswer(result), tokensUsed: result?.tokensUsed }

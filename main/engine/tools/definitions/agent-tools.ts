@@ -109,7 +109,7 @@ export const AGENT_TOOLS = {
   },
   run_agent: {
     description:
-      'Runs an agent with a task now. By default it waits for the agent and returns its output; with `wait` false it only queues the run, and `check_agent_status` tells later what became of it.',
+      'Runs an agent with a task now. By default it waits for the agent and returns its output; with `wait` false it only queues the run.',
     parameters: {
       ...agent,
       task: { type: 'string', description: 'What the agent is to do.' },
