@@ -284,10 +284,13 @@ test('a conversation that is too long for its model goes on with its latest part
 })
 
 test('the endless conversation of a phone is not paid for again with each message, and mostly begins alike', async (t) => {
-  const { engine, outside, files, lastMessages } = await createTestEngine(t)
+  const { engine, outside, files, lastMessages, memory } = await createTestEngine(t)
   const messages = Array.from({ length: 200 }, (_, index): MainChatMessage => {
-    return { role: index % 2 ? 'assistant' : 'user', content: `${index} ${'x'.repeat(2_990)}`, timestamp: 1 }
+    return { role: index % 2 ? 'assistant' : 'user', content: `${index} ${'x'.repeat(2_990)}`, timestamp: index }
   })
+  const asked = 'Which tulips grow in Lisbon?'
+  messages[0] = { role: 'user', content: asked, timestamp: 0 }
+  memory.saveExchange(asked, 'Red ones.')
   outside.on(MODEL, chat(['Fine.']))
   const ask = async (tabId: string) => {
     await engine.sendMessage({ text: 'y'.repeat(3_000), tabId })
@@ -304,6 +307,8 @@ test('the endless conversation of a phone is not paid for again with each messag
   assert.ok(onPhone.every(({ size }) => size > 90_000 && size < 220_000))
   assert.equal(new Set(onPhone.map(({ beginning }) => beginning)).size, 2)
   assert.match(onPhone[0]!.beginning, /\[What was said before this was left out/)
+  await engine.sendMessage({ text: 'The tulips of Lisbon again?', tabId: 'external:telegram:default:7' })
+  assert.match(JSON.stringify(outside.calls.at(-1)!.body), /<recalled_memories>.*Red ones/)
 })
 
 test('MCP servers with more tools than a model takes leave the chat without them, not without an answer', async (t) => {

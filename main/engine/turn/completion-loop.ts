@@ -65,12 +65,13 @@ export class CompletionLoop {
 
   /** Fails when the model's service does, and when the turn is stopped. */
   async runCompletionLoop(turn: LoopTurn): Promise<LoopResult> {
-    const { tools, memory, log } = this.#dependencies
+    const { tools, memory, modelRequests, log } = this.#dependencies
     const { session, activeModel, emitEvent } = turn
     const offered = tools.getToolsForSession(session)
     const names = offered.map(({ name }) => name)
     log(`runCompletionLoop: model=${activeModel} mode=${session.assistantMode} tools=[${names.join(', ')}]`)
-    const asked = session.messages.filter(({ role }) => role === 'user')
+    const start = modelRequests.findStart(session, activeModel)
+    const asked = session.messages.filter(({ role, timestamp }) => role === 'user' && timestamp >= start)
     const questions = asked.map(({ content }) => wordsOfUser(content ?? ''))
     const question = questions.pop() ?? ''
     const subject = { tools: offered, recall: memory.recall(question, questions), facts: memory.listNewestFacts() }

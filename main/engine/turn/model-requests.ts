@@ -42,6 +42,11 @@ export class ModelRequests {
     this.#dependencies = dependencies
   }
 
+  /** When the first message was written that the model still gets. What came before, it can only recall. */
+  findStart(session: MainChatSession, model: string): number {
+    return this.#room.latestOf(session, model)[0]?.timestamp ?? 0
+  }
+
   async startAnswer(turn: LoopTurn, { subject, tools, question }: ModelRequest) {
     const { completionTransport, images } = this.#dependencies
     const { session, activeModel: model, signal, emitEvent } = turn
