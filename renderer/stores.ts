@@ -213,6 +213,7 @@ export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
   void useSessionStore.getState().reopenRunning().then(useComposer.getState().bringBackFiles)
   addEventListener('pagehide', leave)
+  tarvio.onModelListChanged(useAvailableModels.getState().refreshAvailableModels)
   cloudSync.follow()
   followQuestions()
   addEventListener('beforeunload', () => void cloud.flushAll())

@@ -506,6 +506,7 @@ export const COMPONENT_CHANNELS = [
   'model:pull',
   'model:delete',
   'model:pull-progress',
+  'model:list-changed',
   'skills:list',
   'skills:invoke',
   'skills:propagate',

@@ -24,5 +24,6 @@ export function createModelsBridge({ request, subscription }: BridgeTransport) {
     exportAgentTokensCsv: request('tarvio:telemetry-export-agent-tokens-csv', 1),
 
     onModelPullProgress: subscription('model:pull-progress'),
+    onModelListChanged: subscription('model:list-changed'),
   }
 }

@@ -94,4 +94,6 @@ export type ProviderRequests = {
 
 export type ProviderPushes = {
   'model:pull-progress': [progress: ModelPullProgress]
+  /** Without a page: the keyring was unlocked. */
+  'model:list-changed': []
 }

@@ -138,11 +138,12 @@ function startModelsAndMemory(frame: Frame, services: Services): Promise<void> {
 }
 
 /** The system may ask for a password first; the app starts meanwhile. */
-async function unlockProviderKeys({ shell }: Frame, { gate, providerStart }: Services) {
+async function unlockProviderKeys({ shell }: Frame, { gate, providerStart, sendToMainWindow }: Services) {
   const unlocked = await shell.system.secrets.unlock()
   if (!unlocked || gate.isOnboardingRequired()) return
   providerStart.forget()
   providerStart.initProvidersOnce('keyring unlocked')
+  sendToMainWindow('model:list-changed')
 }
 
 /** Answers when the proxy of the user's terminal is known, if there is one. */

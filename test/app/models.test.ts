@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -14,7 +14,13 @@ import { Device } from './device.ts'
 declare const tarvio: TarvioBridge
 
 const KEY = 'sk-proj-nobody-reads-this'
-const KEYRING = 'cd "$HOME"; if [ "$1" = store ]; then echo "secret = $(cat)" >> keyring; else cat keyring; fi; exit 0'
+/** While there is a file "locked", it waits for its end, as for a password. */
+const KEYRING = `cd "$HOME"
+case "$*" in
+  store* | *--unlock*) while [ -f locked ]; do sleep 0.1; done ;;
+esac
+if [ "$1" = store ]; then echo "secret = $(cat)" >> keyring; elif [ ! -f locked ]; then cat keyring; fi
+exit 0`
 
 test('a pasted key leads from the empty chat to a first answer, and nobody can read it afterwards', async (t) => {
   const { device, outside, launch } = await prepare(t)
@@ -52,13 +58,20 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
     files.filter((path) => readFileSync(path).includes(KEY)),
     [],
   )
+  const locked = join(device.home, 'locked')
+  writeFileSync(locked, '')
+  outside.on('POST api.openai.com/v1/chat/completions', json({ error: { message: 'Incorrect API key' } }, 401))
   const { page: later } = await launch()
   await later.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
-
-  outside.on('POST api.openai.com/v1/chat/completions', json({ error: { message: 'Incorrect API key' } }, 401))
   await later.getByRole('textbox', { name: 'Message' }).fill('Hello again')
   await later.keyboard.press('Enter')
-  await later.getByText('Your API key was refused').waitFor()
+  const refusal = later.getByText('Your API key was refused')
+  await refusal.waitFor()
+  rmSync(locked)
+  await refusal.waitFor({ state: 'detached' }) // now the key can be read
+
+  await later.getByRole('button', { name: 'Retry' }).click()
+  await refusal.waitFor()
   await later.getByRole('button', { name: 'Add API' }).click()
   await later.getByLabel('API key', { exact: true }).fill(`${KEY}-any-more`)
   await later.getByText('Detected: OpenAI').waitFor()
@@ -67,7 +80,7 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   outside.on('POST api.openai.com/v1/chat/completions', chat(['Here I am.']))
   await later.getByRole('button', { name: 'Save 1 model' }).click()
   await later.getByText('Here I am.').waitFor() // to the question that had failed
-  await later.getByText('Your API key was refused').waitFor({ state: 'detached' })
+  await refusal.waitFor({ state: 'detached' })
 })
 
 test('among sixty models one is chosen with the keyboard alone, in a low window', async (t) => {
