@@ -100,7 +100,7 @@ export class CuaSubtask {
     const hasChosenWindow = step.actions.some(({ type, tier }) => type === 'focus_window' && tier !== undefined)
     const needsPicture = isSeenInPictures(step.actions)
     const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow, needsPicture })
-    if (!this.#verify(before, step).verified || this.#mayBeClosing(step)) {
+    if (!this.#verify(before, step).verified || this.#isInMotion(step)) {
       await wait(SLOW_OUTCOME_MS, undefined, { signal })
       await this.#sight.lookOnceMore()
     }
@@ -201,10 +201,12 @@ export class CuaSubtask {
     return step
   }
 
-  /** A dialog that is still there after its answer. */
-  #mayBeClosing({ actions }: CuaStepRecord): boolean {
+  /** With a dialog that is still there after its answer, or of which only the elements tell yet. */
+  #isInMotion({ actions }: CuaStepRecord): boolean {
+    const { reading, frontmostApp, activeWindow } = this.#sight.current
+    if (reading.appName && reading.appName !== frontmostApp) return true
     const isAnswer = ['click', 'key'].includes(actions.at(-1)?.type ?? '')
-    return isAnswer && this.#sight.current.activeWindow?.isModal === true
+    return isAnswer && activeWindow?.isModal === true
   }
 
   #verify({ observation: before }: Sight, { actions }: CuaStepRecord) {

@@ -23,7 +23,8 @@ const DIALOG_DETECTED_NOTE = `DIALOG DETECTED: The current UI contains a dialog 
 - Tab = move between fields
 Do NOT try to click dialog buttons with click_element or click_coordinate — use press_key('enter') or press_key('escape').`
 
-const DIALOG_SIGNS = /AXSheet|AXDialog|replace|already exists|Don't Save/i
+/** No "Replace", which stands in the tool bar of many an editor: a model would press Enter into the user's text. */
+const DIALOG_SIGNS = /AXSheet|AXDialog|already exists|Don't Save/i
 
 export function buildModePrompt(
   isScreenshotOnly: boolean,

@@ -19,9 +19,9 @@ test('a model that sees pictures only is offered no elements, unless it works in
 test('dialogs are pointed out where elements are seen', () => {
   const isPointedOut = (isScreenshotOnly: boolean, tree: string) =>
     buildModePrompt(isScreenshotOnly, tree).includes('DIALOG DETECTED')
-  assert.equal(isPointedOut(false, '[0.1] AXButton "REPLACE"'), true)
+  assert.equal(isPointedOut(false, '[0.1] AXStaticText "The file Already Exists."'), true)
   assert.equal(isPointedOut(true, '[0.1] AXSheet'), false)
-  assert.equal(isPointedOut(false, '[0.1] AXButton "Open"'), false)
+  assert.equal(isPointedOut(false, '[0.1] AXButton "Find and Replace"'), false)
 })
 
 test('on Linux nothing is told that holds on macOS alone', () => {
