@@ -239,8 +239,9 @@ export class AccessibilityBus {
   async readValue(element: ElementAddress, { isWhole = false } = {}): Promise<string> {
     const interfaces = await this.#listInterfaces(element)
     const hasNumber = interfaces.includes('Value')
-    // In a page sliders have a text too, which is empty.
-    if (interfaces.includes('Text') && !(hasNumber && (await this.readRole(element)) !== 'spin button')) {
+    // In a page sliders have a text too, which is empty. The number of a cell is 0 for every text in it.
+    const isSetByNumber = hasNumber && !['spin button', 'table cell'].includes(await this.readRole(element))
+    if (interfaces.includes('Text') && !isSetByNumber) {
       const text = await (isWhole ? this.#readText(element, 0, TO_THE_END) : this.#readShownText(element))
       return text.replaceAll(ELEMENT_WITHIN, '')
     }

@@ -25,3 +25,24 @@ test('a window that contains itself is read to an end', async () => {
   assert.equal(wide.isCut, true)
   assert.equal(listNodes(wide.tree).length, 4_999, 'with the program itself 5,000')
 })
+
+test('the text of an office program is read, which makes its paragraphs only when they are asked for', async () => {
+  const children: Record<string, string[]> = { '/': ['/text'], '/text': ['/paragraph'] }
+  const bus: Partial<AccessibilityBus> = {
+    isOfGtk4: async () => false,
+    wake: async () => {},
+    findAtPoint: async () => undefined,
+    listChildren: async ({ program, path }) => (children[path] ?? []).map((child) => ({ program, path: child })),
+    readStates: async () => new Set(['showing', 'enabled', 'editable', 'manages-descendants'] as const),
+    readRole: async ({ path }) => (path === '/text' ? 'document text' : 'paragraph'),
+    readLabel: async () => 'Letter',
+    readIdentifier: async () => '',
+    readBox: async () => [1, 2, 300, 400],
+    readValue: async ({ path }) => (path === '/text' ? '' : 'Dear Ada,'),
+  }
+  const { tree } = await readElementTree(bus as AccessibilityBus, { program: ':1', path: '/' })
+  assert.deepEqual(
+    listNodes(tree).map(({ value }) => value),
+    [undefined, 'Dear Ada,'],
+  )
+})

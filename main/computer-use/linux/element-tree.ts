@@ -165,7 +165,9 @@ export async function readElement(
     ...(isSecure && { isSecure }),
     ...(width > 0 && height > 0 && x > NOWHERE && { bbox: placeOnScreen(corner, box) }),
   }
-  return { node, role, box, makesChildren: states.has('manages-descendants'), corner }
+  // Of a text, an office program makes only the paragraphs that are shown.
+  const makesChildren = states.has('manages-descendants') && role !== 'document text'
+  return { node, role, box, makesChildren, corner }
 }
 
 function toNodes({ node, children }: Branch): ElementNode[] {
