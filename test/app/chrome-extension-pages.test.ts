@@ -32,6 +32,7 @@ const PAGES: Record<string, string> = {
   '/fields': FIELDS,
   '/buttons': BUTTONS,
   '/frame': `<button onclick="top.done('Frame')">Framed</button>`,
+  '/long': `<p>${'a'.repeat(20_000)}<p>End`,
   '/needed': '<form><input type=checkbox checked><input placeholder=City required><button>Go</button></form>',
   '/form': '<form action="/sent"><input name=q><button onclick="q.value += \'!\'">Go</button></form>',
 }
@@ -152,6 +153,10 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     assert.partialDeepStrictEqual(await bridge.click(owner, { selector }), { title })
   }
   assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'deep' }), { workspaceKey: 'tab:1' })
+
+  await open('/long')
+  assert.partialDeepStrictEqual(await bridge.readPage(owner), { truncated: true })
+  assert.partialDeepStrictEqual(await bridge.readPage(owner, null, 20_000), { text: '\n\nEnd', truncated: false })
 
   await open('/needed')
   const stopped = (await bridge.click(owner, { text: 'Go' })) as { refusal: string; elements: object[] }

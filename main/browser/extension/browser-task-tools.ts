@@ -63,8 +63,11 @@ const TOOLS: Record<string, BrowserTool> = {
   },
   browser_read: {
     description: 'Read the current or specified tab and return URL, title, and visible text.',
-    parameters: { tabId },
-    run: (bridge, owner, args) => bridge.readPage(owner, numberOf(args.tabId)),
+    parameters: {
+      tabId,
+      skip: number('To read on where the text was truncated: how many of its characters to leave out, such as 20000.'),
+    },
+    run: (bridge, owner, args) => bridge.readPage(owner, numberOf(args.tabId), numberOf(args.skip)),
   },
   browser_elements: {
     description: 'List likely actionable elements in the current or specified tab.',

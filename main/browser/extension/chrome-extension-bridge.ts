@@ -261,7 +261,8 @@ export class ChromeExtensionBridge {
   getTabsContext = (owner: WorkspaceOwner) => this.#look('tabs_context', owner)
   getDomSnapshot = (owner: WorkspaceOwner, tabId?: number | null) =>
     this.#look('dom_snapshot', owner, { tabId: tabId ?? null })
-  readPage = (owner: WorkspaceOwner, tabId?: number | null) => this.#look('read_page', owner, { tabId: tabId ?? null })
+  readPage = (owner: WorkspaceOwner, tabId?: number | null, skip = 0) =>
+    this.#look('read_page', owner, { tabId: tabId ?? null, skip })
   listElements = (owner: WorkspaceOwner, tabId?: number | null) =>
     this.#look('list_elements', owner, { tabId: tabId ?? null })
 

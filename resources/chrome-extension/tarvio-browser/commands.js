@@ -99,7 +99,7 @@ function workspaceCommands(commands) {
         inTurn(workspace, async () => {
           const { tabId, ...facts } = (await carryOut(workspace, params)) ?? {}
           const maxText = method === 'read_page' ? LONG_TEXT : SHORT_TEXT
-          return { ...(await describeWorkspace(workspace, tabId, maxText)), ...facts }
+          return { ...(await describeWorkspace(workspace, tabId, [maxText, MAX_ELEMENTS, params.skip])), ...facts }
         }),
     ]),
   )
@@ -161,7 +161,7 @@ async function takePicture(tabId) {
   }
 }
 
-async function describeWorkspace(workspace, tabId, maxText) {
+async function describeWorkspace(workspace, tabId, extent) {
   const known = await tabsOf(workspace)
   // What was done may have closed the tab.
   const tab = known.find(({ id }) => id === tabId) ?? (await findTab(workspace))
@@ -176,15 +176,15 @@ async function describeWorkspace(workspace, tabId, maxText) {
   const reply = { workspaceKey: workspace.key, tabs }
   if (!tab) return reply
   const { title, url } = tabs.find(({ active }) => active)
-  return { ...reply, browserTabId: tab.id, url, title, text: '', elements: [], ...(await describeTab(tab, maxText)) }
+  return { ...reply, browserTabId: tab.id, url, title, text: '', elements: [], ...(await describeTab(tab, extent)) }
 }
 
 /** What keeps a page from being read stands in place of its text. */
-async function describeTab({ id, url, pendingUrl }, maxText) {
+async function describeTab({ id, url, pendingUrl }, extent) {
   if (pendingUrl && pendingUrl !== url) return { text: `[Still waiting for ${pendingUrl.slice(0, MAX_ADDRESS)}]` }
   try {
     await requireSite(url)
-    return await act(id, 'describePage', [maxText, MAX_ELEMENTS])
+    return await act(id, 'describePage', extent)
   } catch (error) {
     return { text: `[${error.message}]` }
   }

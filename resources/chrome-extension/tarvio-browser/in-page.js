@@ -211,7 +211,8 @@
       : (root.body?.innerText ?? '')
 
   const ACTIONS = {
-    describePage(maxText, maxElements) {
+    describePage(maxText, maxElements, skip) {
+      const end = (skip ?? 0) + maxText
       const roots = rootsIn(document)
       const text = roots.map(textOf).filter(Boolean).join('\n')
       const elements = []
@@ -240,7 +241,7 @@
       const field = document.activeElement
       const refusal = field?.matches(':user-invalid') && `"${labelOf(field)}" was refused: ${field.validationMessage}`
       return {
-        ...{ text: text.slice(0, maxText), truncated: text.length > maxText, elements },
+        ...{ text: text.slice(skip ?? 0, end), truncated: text.length > end, elements },
         ...(refusal && { refusal }),
       }
     },
