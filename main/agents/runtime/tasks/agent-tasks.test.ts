@@ -93,6 +93,11 @@ If you cannot use that tool, send the same information back using message_agent 
     /\[completed\] .* assignee: Mia Fox .* acceptance criteria: Short \| summary: Done/,
   )
   newNames = {}
+  markInboxRead(dirOf('leo'))
+  assert.match(
+    leo.buildTaskLedgerSection(() => false),
+    /summary: Done \| result: Text$/m,
+  )
   leo.reviewDelegatedTask(taskId, 'reopen', 'Shorter')
   leo.reviewDelegatedTask(taskId, 'accept')
   assert.deepEqual([statusOf(manager), statusOf(worker)], ['accepted', 'accepted'])

@@ -18,6 +18,7 @@ import type { TaskNotification } from './task-notification.ts'
 
 const TASKS_IN_PROMPT = 8
 const SHOWN_OF_TASK = 140
+const SHOWN_OF_RESULT = 500
 /** Ids and summaries come from others, and too long a prompt would end each run. */
 const MAX_LINE_LENGTH = 3_000
 const USUAL_TASKS = 50
@@ -241,6 +242,10 @@ export class AgentTasks {
       ...(task.scratchpadPath ? [`scratchpad: ${task.scratchpadPath}`] : []),
       ...(this.#isExpected(task) || isReported ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
       ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
+      // The inbox tells it whole, but only once, and the user may ask about it later.
+      ...(isOwner && !isReported && task.latestResult
+        ? [`result: ${cutText(task.latestResult, SHOWN_OF_RESULT)}`]
+        : []),
     ].join(' | ')
     return cutText(withoutLineBreaks(line), MAX_LINE_LENGTH)
   }

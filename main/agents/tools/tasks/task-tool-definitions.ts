@@ -4,7 +4,7 @@ const ACCEPTANCE_CRITERIA = { type: 'string', description: 'What done looks like
 
 export const TASK_TOOL_DEFINITIONS = {
   list_tasks: {
-    description: 'List recent delegated tasks that you own, with their status, assignee and latest summary.',
+    description: 'List recent delegated tasks that you own, with their status, assignee and latest result.',
     parameters: {
       status: {
         type: 'string',

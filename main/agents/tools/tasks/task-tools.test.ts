@@ -43,7 +43,7 @@ test('a coordinator hands out two tasks, reads both reports and accepts one', as
   const tasks = await office.call(lead, 'list_tasks', { status: 'completed' })
   assert.match(
     tasks,
-    /^- task-\S+ \| completed \| assignee: Bob \| source: coordinator \| scratchpad: \S+ \| summary: Bob has counted\n {2}Task: Count the tulips\n- task-/,
+    /^- task-\S+ \| completed \| assignee: Bob \| source: coordinator \| scratchpad: \S+ \| summary: Bob has counted\n {2}Task: Count the tulips\n {2}Result: .+\n- task-/,
   )
   const ofAnn = await office.call(lead, 'list_tasks', { agentName: 'ANN' })
   const taskId = /^- (\S+)/.exec(ofAnn)![1]

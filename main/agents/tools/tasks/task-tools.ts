@@ -1,6 +1,6 @@
 /** Agents hand each other work, report on it, judge it and turn to those above them. */
 import type { DelegatedTask, EscalationType, TaskSource } from '../../../../window-bridge/agent-tasks.ts'
-import { cutText } from '../../../cut-text.ts'
+import { cutText, markCut } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import type { TeamDirectory } from '../../manager/messaging/team-directory.ts'
@@ -14,6 +14,7 @@ import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { needingText } from '../needing-text.ts'
 
 const SHOWN_OF_TASK = 100
+const SHOWN_OF_RESULT = 2_000
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents'> & {
@@ -166,5 +167,6 @@ function describeTask(task: DelegatedTask): string {
     ...(scratchpadPath ? [`scratchpad: ${scratchpadPath}`] : []),
     ...(latestSummary ? [`summary: ${latestSummary}`] : []),
   ].join(' | ')
-  return `${line}\n  Task: ${task.task}`
+  const result = task.latestResult ? `\n  Result: ${markCut(task.latestResult, SHOWN_OF_RESULT)}` : ''
+  return `${line}\n  Task: ${task.task}${result}`
 }

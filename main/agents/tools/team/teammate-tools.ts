@@ -51,13 +51,16 @@ export function createTeammateTools({ agentManager }: Dependencies) {
       }
       run.peerMessageCount++
       if (run.chainDepth >= MAX_CHAIN_DEPTH) return toolRefusal(CHAIN_TOO_DEEP)
-      return peerMessages.deliverPeerMessage({
+      const letter = {
         senderId: parts.agent.config.id,
         recipientName: textOf(agentName),
         text: textOf(message),
         waitForReply: waitForReply === true,
         chainDepth: run.chainDepth + 1,
-      })
+      }
+      return peerMessages
+        .deliverPeerMessage(letter)
+        .catch((error) => toolErrorResult(`${agentName} could not answer: ${errorMessage(error)}`))
     }),
 
     async find_teammate({ taskDescription }, { parts }) {
