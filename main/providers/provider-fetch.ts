@@ -33,7 +33,7 @@ export async function providerFetch(
   send = fetch,
 ): Promise<Response> {
   const body = withoutRefusedFields(`${address}`, options.body)
-  const signal = callSignal(`${address}`, options.signal)
+  const signal = callSignal(`${address}`, options)
   const answer = await send(address, { ...options, body, signal })
   if (answer.ok) {
     if (isOfType(answer, 'text/event-stream')) return withTexts(answer)

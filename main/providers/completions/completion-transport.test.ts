@@ -403,15 +403,19 @@ test('a call ends with a long sleep of the computer, unless its model slept ther
   const hang: typeof fetch = (address, { signal } = {}) =>
     new Promise(() => signal?.addEventListener('abort', () => ended.push(`${address}: ${signal.reason.message}`)))
   const stop = new AbortController()
-  for (const host of ['api.example.com', 'localhost:1234']) {
-    void providerFetch(`http://${host}`, { signal: stop.signal }, hang)
+  for (const [host, model] of [
+    ['api.example.com', 'gpt-5.4'],
+    ['localhost:1', 'qwen3.5:cloud'],
+    ['localhost:2', 'llama3.1:8b'],
+  ]) {
+    void providerFetch(`http://${host}`, { signal: stop.signal, body: JSON.stringify({ model }) }, hang)
   }
   endCallsAfterSleep(10_000)
   assert.deepEqual(ended, [])
   endCallsAfterSleep(3_600_000)
-  assert.deepEqual(ended, ['http://api.example.com: terminated'])
+  assert.deepEqual(ended, ['http://api.example.com: terminated', 'http://localhost:1: terminated'])
   stop.abort(new Error('stopped'))
-  assert.deepEqual(ended.slice(1), ['http://localhost:1234: stopped'])
+  assert.deepEqual(ended.slice(2), ['http://localhost:2: stopped'])
 })
 
 test('a model on this machine is never replaced; a daemon that is down is started', async () => {
