@@ -49,7 +49,8 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
   const windowBlocks = windows.map(({ block }) => block)
   const contexts = fitContexts(tabs, windowBlocks, getModelContextWindow(preferredModel))
   const prompt = [...contexts, ...files.blocks, ...newsIn(before.messages), message.content].join('\n\n')
-  const recovery = before.needsContextRecovery && buildContextRecoveryPreamble(before.messages)
+  const isUntold = before.needsContextRecovery && !cliRouteOf(chosen) // a coding CLI is told as its session starts
+  const recovery = isUntold && buildContextRecoveryPreamble(before.messages)
   const screenshots = windows.flatMap(({ image }) => image ?? [])
   const areSeen = screenshots.length > 0 && (reader === 'cli' || (await seesPictures(tarvio, preferredModel)))
   return {
