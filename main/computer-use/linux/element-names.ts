@@ -100,7 +100,8 @@ export function findAxRole(role: string, states: Set<ElementState>, parentRole: 
   const field = FIELDS.get(role)
   if (field && states.has('multi-line')) return 'AXTextArea'
   if (field) return states.has('single-line') ? 'AXTextField' : field
-  if (states.has('editable')) return role === 'combo box' ? 'AXComboBox' : 'AXTextArea'
+  // Numbered as fields, the cells of a sheet would cover its whole picture.
+  if (states.has('editable') && role !== 'table cell') return role === 'combo box' ? 'AXComboBox' : 'AXTextArea'
   if (role.startsWith('menu') && parentRole === 'menu bar') return 'AXMenuBarItem'
   if (role === 'menu' && parentRole === 'combo box') return 'AXMenu'
   return (parentRole ? undefined : WINDOWS.get(role)) ?? ROLES.get(role) ?? 'AXGroup'

@@ -117,9 +117,15 @@ function findCells(bus: AccessibilityBus, table: ElementAddress, box: ElementBox
   return listShownCells(bus, table, box).catch(() => null)
 }
 
-async function readShownValue(bus: AccessibilityBus, element: ElementAddress, axRole: string): Promise<string> {
+async function readShownValue(
+  bus: AccessibilityBus,
+  element: ElementAddress,
+  axRole: string,
+  states: Set<ElementState>,
+): Promise<string> {
   if (axRole === 'AXPopUpButton') return (await readChoice(bus, element).catch(() => undefined)) ?? ''
-  return HAVE_VALUES.has(axRole) ? bus.readValue(element) : ''
+  const hasValue = HAVE_VALUES.has(axRole) || (axRole === 'AXCell' && states.has('editable'))
+  return hasValue ? bus.readValue(element) : ''
 }
 
 /** What is chosen in a closed list, of which only the button is shown. */
@@ -148,7 +154,7 @@ export async function readElement(
     readElementName(bus, element, role),
     bus.readIdentifier(element),
     bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
-    isSecure ? bus.readHiddenValue(element).catch(() => '') : readShownValue(bus, element, axRole),
+    isSecure ? bus.readHiddenValue(element).catch(() => '') : readShownValue(bus, element, axRole, states),
   ])
   // Such as on a page that nobody has turned to: it counts as shown there.
   if (parentRole && !(box[2] > 0 && box[3] > 0) && (await bus.isOfGtk4(element.program))) return null
