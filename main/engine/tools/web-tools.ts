@@ -67,7 +67,8 @@ async function fetchPage(url: string, reading: Reading, forwards = 0): Promise<T
   const written = pageDecoder(page, type).decode(page)
   const hasTags = !type || /html|xml/i.test(type) // in source code and data, "<" begins none
   const text = hasTags ? readableText(written, withLinks ? response.url : undefined) : written
-  const forward = text.length < MAX_FORWARD_LENGTH && forwards < MAX_FORWARDS && FORWARD.exec(written)?.[1]
+  const mayLead = hasTags && text.length < MAX_FORWARD_LENGTH && forwards < MAX_FORWARDS
+  const forward = mayLead && FORWARD.exec(written)?.[1]
   const next = forward && URL.parse(htmlToText(forward), response.url)?.href
   if (next) return fetchPage(next, reading, forwards + 1)
   const rest =
