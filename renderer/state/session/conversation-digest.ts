@@ -7,7 +7,8 @@ const RECOVERED_HEADER =
   '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
 
 const MAX_STEPS_OF_TURN = 10
-const MAX_LATEST_LENGTH = 10_000
+/** Claude Code gets all on its command line, which has a limit. */
+const MAX_LATEST_LENGTH = 8_000
 /** Stands in the tab, also when it is reopened with all that was said before. No model hears of that again. */
 export const CLEARED_NOTE = 'Conversation cleared.'
 
@@ -66,8 +67,8 @@ export function sinceCleared(messages: readonly TabMessage[]): readonly TabMessa
 }
 
 /**
- * Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. Texts before the last
- * prompt are cut to a length; "translate it" may come next, and means all of the answer.
+ * Of each turn only the last steps: a long piece of work would leave no room for what the user has asked. Texts are cut to a
+ * length but for the last prompt and answer: "translate it" may come next, and means all of it.
  */
 function latest(all: readonly TabMessage[], count: number, length: number): TabMessage[] {
   const messages = sinceCleared(all)
@@ -79,10 +80,10 @@ function latest(all: readonly TabMessage[], count: number, length: number): TabM
     if (steps <= MAX_STEPS_OF_TURN) chosen.push(message)
   }
   chosen.reverse()
-  const prompt = chosen.findLastIndex(({ role }) => role === 'user')
-  return chosen.map((message, at) => {
+  const whole = ['user', 'assistant'].map((speaker) => chosen.findLast(({ role }) => role === speaker))
+  return chosen.map((message) => {
     const { content, isPlan } = message
-    const most = isPlan ? Infinity : at < prompt ? length : MAX_LATEST_LENGTH
+    const most = isPlan ? Infinity : whole.includes(message) ? MAX_LATEST_LENGTH : length
     return content.length > most ? { ...message, content: `${content.slice(0, most)}…` } : message
   })
 }
