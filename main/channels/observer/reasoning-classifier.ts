@@ -1,5 +1,6 @@
 /** Lets the agent judge for itself whether a message is meant for it, and keep quiet more often than not. */
 import type { ChannelMessage } from '../../../window-bridge/channels.ts'
+import { toLocalTime } from '../../local-day.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
 import type { GetAgentName } from '../dispatch/mentions.ts'
 import {
@@ -85,9 +86,13 @@ function resolveClassifierModel(
 
 function buildReasoningUserPrompt(input: ClassifierInput, getAgentName: GetAgentName): string {
   const { agent, channel, observed, lastMessages, currentlyResponding, authorDisplayName } = input
+  const timeOf = ({ createdAt }: ChannelMessage) => toLocalTime(new Date(createdAt)) // the one before may be months old
   const history = lastMessages
     .filter(({ id }) => id !== observed.id)
-    .map((message) => `[id=${message.id}] ${nameAuthor(message, agent, getAgentName)}: ${historyText(message)}`)
+    .map((message) => {
+      const author = nameAuthor(message, agent, getAgentName)
+      return `[id=${message.id}] [${timeOf(message)}] ${author}: ${historyText(message)}`
+    })
   return [
     'Your identity:',
     `- Name: ${agent.name}`,
@@ -107,7 +112,7 @@ function buildReasoningUserPrompt(input: ClassifierInput, getAgentName: GetAgent
     'Recent channel messages (oldest → newest):',
     ...(history.length > 0 ? history : ['(no recent messages)']),
     '',
-    `New message just arrived from ${authorDisplayName}:`,
+    `New message just arrived from ${authorDisplayName} [${timeOf(observed)}]:`,
     `"${observedText(observed)}"`,
     '',
     'Reason about whether this message is addressed to you, then output the JSON decision.',

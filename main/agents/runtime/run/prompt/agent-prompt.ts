@@ -2,6 +2,7 @@
  * The instructions of an agent, put together anew for each run: who it is, what it may do, how it talks to the user, and what it
  * knows. A part whose source fails or is not there is left out.
  */
+import { existsSync } from 'node:fs'
 import type { PlaybookEntry } from '../../../../../window-bridge/agent-learning.ts'
 import { errorMessage } from '../../../../../window-bridge/result.ts'
 import type { SopRecord } from '../../../../../window-bridge/sops.ts'
@@ -281,7 +282,8 @@ ${knowledge}`
   }
 
   #buildScratchpadContext(): string {
-    const scratchpads = this.#dependencies.tasks.getAccessibleScratchpads().slice(0, SHOWN_SCRATCHPADS)
+    const isThere = ({ path }: { path: string }) => existsSync(path) // the system empties its folder for temporary files
+    const scratchpads = this.#dependencies.tasks.getAccessibleScratchpads().filter(isThere).slice(0, SHOWN_SCRATCHPADS)
     if (scratchpads.length === 0) return ''
     const lines = scratchpads.map(({ taskId, path }) => `- ${taskId}: ${path}`)
     return `\n\n## Active Scratchpads\n${quoted('scratchpads', lines.join('\n'))}`
