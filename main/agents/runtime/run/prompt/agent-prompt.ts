@@ -259,14 +259,15 @@ ${knowledge}`
     const { agent, stores, tasks } = this.#dependencies
     const { config, agentDir } = agent
     const { subject: task } = run
+    const ofRole = memories ? searchWikiMemory(memories, config, '', 'Relevant Wiki Memory For Your Role') : ''
     const notes = [
       this.#try('continuity', () => buildContinuityMemorySection(agentDir, task)),
       this.#try('research', () =>
         isResearchLikeAgent(config, task) ? buildResearchMemorySection(agentDir, task) : '',
       ),
       this.#try('notes', () => stores.notes.buildContextBlock()),
-      memories ? searchWikiMemory(memories, config, '', 'Relevant Wiki Memory For Your Role') : '',
-      memories ? buildSharedMemoryBlock(memories, config) : '',
+      ofRole,
+      memories ? buildSharedMemoryBlock(memories, config, ofRole) : '',
       this.#try('plans', () => stores.plans.formatRecentPlans(SHOWN_PLANS)),
     ]
     const known = notes.filter((note) => note.trim()).map((note) => note.trim())
