@@ -144,6 +144,7 @@ export class ReviewChain {
     const request = [
       `Your submission "${title}" was rejected by your reviewer${reason}`,
       ...(handedIn ? [`What you handed in:\n${handedIn}`] : []),
+      'Answer with the whole corrected submission, not with what you have changed: it goes to your reviewer in place of the first.',
     ]
     hooks.wakeAgent(agentId, request.join('\n\n'), {
       source: 'direct',
