@@ -165,6 +165,14 @@ test('what the user says is added to what they wrote, and without a recogniser t
   await speak()
   await page.keyboard.press('Escape') // the words stay, and the window too
   await page.waitForFunction(`document.activeElement.value === 'Dear Ada, see you soon.'`)
+
+  await page.evaluate(`{
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (wanted) => (globalThis.voice = await ask(wanted))
+  }`)
+  await speak()
+  await page.evaluate(`voice.getTracks()[0].dispatchEvent(new Event('ended'))`) // the microphone is unplugged
+  await page.waitForFunction(`document.querySelector('textarea').value === 'Dear Ada, see you soon. see you soon.'`)
 })
 
 async function openOverlay(t: TestContext, prepare?: (device: Device) => NodeJS.ProcessEnv) {

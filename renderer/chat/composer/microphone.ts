@@ -27,6 +27,9 @@ export async function recordVoice(): Promise<VoiceTake> {
   }).finally(() => {
     for (const track of stream.getTracks()) track.stop()
   })
+  const stop = () => recorder.state === 'recording' && recorder.stop()
+  // When the microphone is unplugged, the recorder goes on without a sound.
+  for (const track of stream.getTracks()) track.onended = stop
   recorder.start()
-  return { recording, stop: () => recorder.state === 'recording' && recorder.stop() }
+  return { recording, stop }
 }
