@@ -241,7 +241,10 @@ export class AgentTasks {
         : `source: ${task.source}`,
       ...(task.scratchpadPath ? [`scratchpad: ${task.scratchpadPath}`] : []),
       ...(this.#isExpected(task) || isReported ? describeAssignment(task) : [cutText(task.task, SHOWN_OF_TASK)]),
-      ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
+      // Who has done the task has nothing to judge.
+      ...(task.latestSummary && (isOwner || task.latestSummary !== UNREPORTED)
+        ? [`summary: ${task.latestSummary}`]
+        : []),
       // The inbox tells it whole, but only once, and the user may ask about it later.
       ...(isOwner && !isReported && task.latestResult
         ? [`result: ${cutText(task.latestResult, SHOWN_OF_RESULT)}`]
