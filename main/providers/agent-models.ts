@@ -35,6 +35,15 @@ export const CLAUDE_LOCAL_MODELS: readonly string[] = [
 export const CODEX_LOCAL_MODELS: readonly string[] = ['gpt-5.5', 'gpt-5.4', 'gpt-5.4-mini', 'gpt-5.3-codex', 'gpt-5.2']
 export const GEMINI_LOCAL_MODELS: readonly string[] = ['gemini-2.5-flash', 'gemini-2.5-pro']
 
+/** For what is asked again and again behind the user's back, the cheapest first. */
+export const SMALL_TASK_MODELS: readonly string[] = [
+  'gemini-2.5-flash-lite',
+  'gemini-2.5-flash',
+  'gpt-5.4-nano',
+  'claude-haiku-4-5',
+  'claude-sonnet-4-6',
+]
+
 const CHEAPEST_FIRST_PATTERNS = [
   /nano\b/i,
   /haiku/i,

@@ -155,7 +155,7 @@ for (const [what, judge] of failures) {
   })
 }
 
-test('a model that is there judges, the common one before the own one, and one that thinks gets room for it', async () => {
+test('a model that is there judges, a small one before the own one, and one that thinks gets room for it', async () => {
   const requests: object[] = []
   const judge = (_agent: string, _prompt: string, request: object) => {
     requests.push(request)
@@ -171,6 +171,7 @@ test('a model that is there judges, the common one before the own one, and one t
   const own = await ask('gpt-4o', ['gpt-5.4', 'gpt-4o'])
   assert.partialDeepStrictEqual(own, { model: 'gpt-4o', temperature: 0, max_completion_tokens: 300 })
   assert.partialDeepStrictEqual(await ask('gpt-4o', ['gpt-4o', 'claude-haiku-4-5']), { model: 'claude-haiku-4-5' })
+  assert.partialDeepStrictEqual(await ask('gpt-5.4', ['gpt-5.4', 'gpt-5.4-nano']), { model: 'gpt-5.4-nano' })
   assert.partialDeepStrictEqual(await ask('gpt-5.5', ['gpt-5.4']), { model: 'gpt-5.4' })
   const thinking = await ask('gpt-5.5', [])
   assert.partialDeepStrictEqual(thinking, { model: 'gpt-5.5', max_completion_tokens: 4_000 })

@@ -1,7 +1,7 @@
 /** Lets the agent judge for itself whether a message is meant for it, and keep quiet more often than not. */
 import type { ChannelMessage } from '../../../window-bridge/channels.ts'
 import { toLocalTime } from '../../local-day.ts'
-import type { AgentAdapterType } from '../../providers/agent-models.ts'
+import { type AgentAdapterType, SMALL_TASK_MODELS } from '../../providers/agent-models.ts'
 import type { GetAgentName } from '../dispatch/mentions.ts'
 import {
   askForDecision,
@@ -73,13 +73,16 @@ export function createReasoningClassifier(dependencies: Dependencies): ClassifyC
   }
 }
 
-/** Agents also run on models that are not among those of small tasks: inside the app, one that answers judges for them. */
+/**
+ * Each agent of a channel asks about each message there. Inside the app, a small model judges for them where there is one: the
+ * agent's own costs a hundred times as much, and one that thinks seldom answers in time.
+ */
 function resolveClassifierModel(
   { adapterType, model }: ClassifierTransport,
   { classifierModel, isServed, getDefaultModel }: Dependencies,
 ): string {
   if (adapterType === 'openai_inprocess') {
-    return [classifierModel, model].find(isServed) ?? getDefaultModel() ?? model
+    return [classifierModel, ...SMALL_TASK_MODELS, model].find(isServed) ?? getDefaultModel() ?? model
   }
   return CLI_MODELS[adapterType].test(classifierModel) ? classifierModel : model
 }

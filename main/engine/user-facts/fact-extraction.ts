@@ -7,6 +7,7 @@ import { cutText } from '../../cut-text.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import { withoutSpeakers } from '../../model-text/quoted.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
+import { SMALL_TASK_MODELS } from '../../providers/agent-models.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
@@ -23,13 +24,6 @@ import {
 } from './extraction-prompts.ts'
 import { MAX_FACT_LENGTH, readFacts } from './read-facts.ts'
 
-const EXTRACTION_MODELS = [
-  'gemini-2.5-flash-lite',
-  'gemini-2.5-flash',
-  'gpt-5.4-nano',
-  'claude-haiku-4-5',
-  'claude-sonnet-4-6',
-]
 const MAX_TEXT_LENGTH = 1_024
 /** Counted in messages. */
 const DREAM_FIRST_TURN = 10
@@ -133,7 +127,7 @@ export class FactExtraction {
     const { providerManager } = this.#dependencies
     const served = providerManager.getAvailableModels().filter(({ type }) => type !== 'ollama')
     // The service of the first may refuse its key, and would be asked in vain for ever.
-    const preferred = EXTRACTION_MODELS.find(
+    const preferred = SMALL_TASK_MODELS.find(
       (model) => served.some((offer) => offer.model === model) && providerManager.getClient(model),
     )
     return preferred ?? providerManager.getClient()?.model ?? 'claude-sonnet-4-6'
