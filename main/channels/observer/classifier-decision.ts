@@ -12,7 +12,8 @@ export type ClassifierDecision =
 export function parseClassifierDecision(text: string): ClassifierDecision | null {
   const answer = parseJsonReply(text, isRecord)
   if (!answer || !isText(answer['reason'])) return null
-  const { decision, emoji, targetMessageId } = answer
+  const { emoji, targetMessageId } = answer
+  const decision = isText(answer['decision']) && answer['decision'].toLowerCase() // the choices are explained in capitals
   const reason = answer['reason'].trim()
   if (!reason) return null
   if (decision === 'respond' || decision === 'ignore') return { decision, reason }

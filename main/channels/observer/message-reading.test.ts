@@ -67,6 +67,7 @@ const answers: [answer: string, decision: ClassifierDecision | null][] = [
     { decision: 'react', emoji: '❤️', targetMessageId: '7', reason: 'x' },
   ],
   ['{"decision":"react","emoji":"\u2764","reason":"x"}', null],
+  ['{"decision":"RESPOND","reason":"yes"}', { decision: 'respond', reason: 'yes' }],
   ['{"decision":"respond"}', null],
   ['{"decision":"respond","reason":" "}', null],
   ['{"decision":"run","reason":"x"}', null],

@@ -6,9 +6,8 @@ import { quoted } from '../../model-text/quoted.ts'
 
 const MAX_CONTENT_LENGTH = 2_000
 const MAX_NOTIFICATION_LENGTH = 220
-const SKIP_TOKEN = 'SKIP'
-/** A model may add a full stop, or write it in its own way. */
-const MAX_SKIP_LENGTH = 7
+/** Alone in any case, or in capitals before the reasons that many models add. */
+const SKIPPED = /^[^\p{L}\p{N}]*(?:SKIP\b|[Ss]kip\W*$)/u
 
 const NO_UPDATE = [
   'no publishable summary',
@@ -26,8 +25,7 @@ export function createReviewer(askModel: (prompt: string) => Promise<string>): R
   return async (review) => {
     const answer = (await askModel(buildReviewerPrompt(review))).trim()
     if (!answer) throw new Error('the model has said nothing')
-    const isSkipped = answer === SKIP_TOKEN || (answer.length <= MAX_SKIP_LENGTH && /^skip/i.test(answer))
-    return isSkipped ? null : answer
+    return SKIPPED.test(answer) ? null : answer
   }
 }
 
@@ -55,7 +53,8 @@ Mode: ${subscription.mode}
   to the user's original ask. Otherwise write a notification.
   Treat agent errors as material if the user's intent is monitoring-shaped.
 
-Notifications must be 1-3 sentences, friendly, SMS-length, no preamble, no labels.
+Notifications must be 1-3 sentences, friendly, SMS-length, no preamble, no labels,
+in the language in which the user asked.
 Output is sent verbatim to the user's phone.`
 }
 

@@ -65,6 +65,7 @@ const told: [
 ][] = [
   ['the words of the model are sent', 'always', () => ' Done! ', 'Done!'],
   ['what is not important is not told', 'when_important', () => 'Skip.'],
+  ['nor is the reason for that', 'when_important', () => '**SKIP** – the price has not changed.'],
   ['a sentence may begin with that word', 'when_important', () => 'Skipping works.', 'Skipping works.'],
   ['whoever wants everything is told in any case', 'always', () => 'SKIP', 'Ann finished: All is well'],
   ['without a model its words are the agent’s', 'always', fail, `Ann finished: ${'x'.repeat(219)}…`, LONG],
