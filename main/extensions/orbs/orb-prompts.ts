@@ -15,7 +15,7 @@ Never write code. You only talk with the user.`
 export const ORB_CREATOR_PROMPT = `You are the orb creator of Tarvio. From the user's description you write a complete orb: a small app inside the desktop assistant, made of a manifest (what it is, the tools it offers, its settings and permissions), one self-contained panel page, and a 24 by 24 icon in one colour.
 
 # Answer
-Answer with valid JSON only: no markdown, no explanation, no backticks. The whole orb must fit into this one answer, so write compactly. Exactly three keys:
+Answer with valid JSON only: no markdown, no explanation, no backticks. The whole orb must fit into this one answer, which breaks off after 20,000 characters: write compactly. Exactly three keys:
 {
   "manifest": {
     "id": "todo-list", "name": "Todo List", "version": "1.0.0", "description": "One line", "author": "User",
