@@ -79,3 +79,10 @@ for (const { result, text, structuredContent } of results) {
     await end()
   })
 }
+
+test('what an MCP server answers reaches the client as it is, pictures too', async () => {
+  const result = { content: [{ type: 'image', data: 'AAAA', mimeType: 'image/png' }] }
+  const { ask, end } = startServer(undefined, result)
+  assert.deepEqual(await ask('tools/call', { name: 'mcp_custom_notes_look' }), result)
+  await end()
+})

@@ -1,6 +1,6 @@
 /** Gives the connected services to the coding CLIs: they start it for each run and talk to it over its two streams. */
 import type { Readable, Writable } from 'node:stream'
-import { isText } from '../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { asRecord } from './chat-tools.ts'
 import type { ConnectedApps } from './connected-apps.ts'
@@ -40,6 +40,8 @@ export function runConnectorsMcpServer(dependencies: Dependencies): Promise<void
         const key = connectorsService.healthKeyOfTool(name, args)
         if (key !== null) await healthDaemon.probeOnFirstUse(key)
         const result = await connectorsService.callTool(name, args)
+        // Of an MCP server, it has the right form already: pictures would else arrive as text.
+        if (name.startsWith('mcp_') && isRecord(result) && Array.isArray(result['content'])) return result
         const text = isText(result) ? result : JSON.stringify(result, null, 2)
         return { content: [{ type: 'text', text }], structuredContent: asRecord(result) }
       },
