@@ -1,8 +1,11 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { BuiltinTool } from '../engine/index.ts'
+import { fitsAnswer } from '../engine/tools/fits-answer.ts'
+import { keepWhole } from '../engine/tools/keep-whole.ts'
 import { MAY_BE_DONE } from '../unanswered-act.ts'
 import type { McpClient } from './mcp-client.ts'
 import { buildMcpToolName } from './tool-names.ts'
+import { readMcpResult } from './tool-results.ts'
 
 /** The tools of the user's MCP servers, as the main chat's models get them. */
 export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>): BuiltinTool[] {
@@ -12,10 +15,21 @@ export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredToo
     parameters: readMcpToolParameters(tool.inputSchema),
     async execute(args, { signal }) {
       const result = await client.callTool(serverId, tool.name, args, signal)
-      return result.isError === true && result.code === 'TIMEOUT' ? { ...result, note: MAY_BE_DONE } : result
+      if (result.isError === true && result.code === 'TIMEOUT') return { ...result, note: MAY_BE_DONE }
+      return 'content' in result ? readableResult(result) : result
     },
     mcpOwner: { serverId, toolName: tool.name },
   }))
+}
+
+async function readableResult(result: Record<string, unknown>) {
+  const { text, data, pictures } = readMcpResult(result)
+  const isWhole = fitsAnswer(text)
+  return {
+    ...(!isWhole && (await keepWhole(text))),
+    ...(result['isError'] === true && { isError: true }),
+    content: [...(text ? [{ type: 'text', text: isWhole ? text : data }] : []), ...pictures],
+  }
 }
 
 /** Models refuse a schema that is not one of an object. */

@@ -1,15 +1,22 @@
 /** The tools of an MCP server in the form in which agents have theirs. */
 import type { McpToolRecord } from '../../../window-bridge/mcp-servers.ts'
+import { settle } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import type { AgentTool } from '../../agents/runtime/run/tools/agent-tool.ts'
-import { cutText } from '../../cut-text.ts'
+import type { AgentTool, AgentToolResult } from '../../agents/runtime/run/tools/agent-tool.ts'
+import { markCut } from '../../cut-text.ts'
+import { keepWhole } from '../../engine/tools/keep-whole.ts'
+import { toFittingJson } from '../../engine/turn/tool-output.ts'
+import { pictureForModels } from '../../files/smaller-picture.ts'
 import { readFailure } from '../mcp-errors.ts'
 import { shortenToolName } from '../tool-names.ts'
+import { type McpPicture, readMcpResult } from '../tool-results.ts'
 import type { AgentMcpClient } from './agent-mcp-client.ts'
 import { jsonSchemaToToolParameters } from './tool-parameters.ts'
 
 const MAX_NAME_PART_LENGTH = 80
 const MAX_RESULT_LENGTH = 5_000
+/** Of an agent's `execute_command`. */
+const SHOWN_OF_OUTPUT = 3_000
 
 export function mcpToolsToAgentTools(
   tools: McpToolRecord[],
@@ -24,9 +31,8 @@ export function mcpToolsToAgentTools(
     async execute(_toolCallId, args, signal) {
       try {
         const result = await client.callTool(name, args, signal)
-        const text = renderMcpToolResult(result)
         return {
-          content: [{ type: 'text', text }],
+          content: await renderMcpToolResult(result),
           ...(isRecord(result) && { details: result }),
           ...(isRecord(result) && result['isError'] === true && { isError: true }),
         }
@@ -50,26 +56,19 @@ function agentMcpToolName(text: string): string {
   return name.slice(0, MAX_NAME_PART_LENGTH) || 'tool'
 }
 
-export function renderMcpToolResult(result: unknown): string {
-  const text = readText(result)
-  return text.length > MAX_RESULT_LENGTH ? `${cutText(text, MAX_RESULT_LENGTH)}\n[...truncated]` : text
+/** Of a long text the beginning, and of a long list something of each entry as far as that is enough. */
+export async function renderMcpToolResult(result: unknown): Promise<AgentToolResult['content']> {
+  const { text, data, pictures } = readMcpResult(result)
+  const shown = await Promise.all(pictures.map(showPicture))
+  if (text.length <= MAX_RESULT_LENGTH) return text || !shown.length ? [{ type: 'text', text }, ...shown] : shown
+  const { note } = await keepWhole(text, SHOWN_OF_OUTPUT)
+  const start = markCut(isText(data) ? data : toFittingJson(data, MAX_RESULT_LENGTH), MAX_RESULT_LENGTH)
+  return [{ type: 'text', text: `${start}\n${note}` }, ...shown]
 }
 
-function readText(result: unknown): string {
-  if (isText(result)) return result
-  if (!isRecord(result)) return JSON.stringify(result, null, 2) ?? String(result)
-  const { content, structuredContent } = result
-  const items = (Array.isArray(content) ? content : []).filter(isRecord)
-  const texts = items
-    .map(({ type, text, resource }) => (type === 'text' ? text : isRecord(resource) && resource['text'])) // a file is a resource
-    .filter(isText)
-    .map((text) => text.trim())
-    .filter(Boolean)
-  const others = items.length > 0 ? { ...result, content: items.map(withoutBytes) } : result
-  return texts.join('\n\n') || JSON.stringify(structuredContent ?? others, null, 2)
-}
-
-/** In base64, a picture tells a model nothing, and costs as much as pages of text. */
-function withoutBytes({ data: _data, resource, ...item }: Record<string, unknown>) {
-  return { ...item, ...(isRecord(resource) && { resource: { ...resource, blob: undefined } }) }
+async function showPicture({ data }: McpPicture): Promise<AgentToolResult['content'][number]> {
+  const picture = await settle(pictureForModels(Buffer.from(data, 'base64')))
+  return picture.ok
+    ? { type: 'image', data: picture.value.toString('base64'), mimeType: 'image/jpeg' }
+    : { type: 'text', text: `[A picture that cannot be read: ${picture.error}]` }
 }

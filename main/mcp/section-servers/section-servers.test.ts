@@ -147,29 +147,56 @@ for (const { schema, parameters } of schemas) {
     assert.deepEqual(jsonSchemaToToolParameters(schema), parameters))
 }
 
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const texts = (...all: string[]) => all.map((text) => ({ type: 'text', text }))
+const rows = Array.from({ length: 20 }, (_, id) => ({ id, body: 'x'.repeat(500) }))
 const results = [
-  { result: 'plain', text: 'plain' },
+  { about: 'plain text', result: 'plain', read: /^plain$/ },
   {
-    result: { content: [{ type: 'text', text: ' a ' }, { type: 'image' }, { type: 'text', text: 'b' }] },
-    text: 'a\n\nb',
-  },
-  {
+    about: 'a file and a link',
     result: {
       content: [
-        { type: 'text', text: 'Here it is' },
+        ...texts(' Here it is '),
         { type: 'resource', resource: { text: 'the file' } },
+        { type: 'resource_link', uri: 'https://a.example/b' },
       ],
     },
-    text: 'Here it is\n\nthe file',
+    read: /^Here it is\n\nthe file\n\n.*"https:\/\/a\.example\/b"/,
   },
-  { result: { content: [], structuredContent: { a: 1 } }, text: '{\n  "a": 1\n}' },
   {
-    result: { content: [{ type: 'image', data: 'iVBORw0K', mimeType: 'image/png' }] },
-    text: JSON.stringify({ content: [{ type: 'image', mimeType: 'image/png' }] }, null, 2),
+    about: 'a file that is no text',
+    result: { content: [{ type: 'resource', resource: { uri: 'a.pdf', blob: 'AAAA' } }] },
+    read: /^{"uri":"a\.pdf","blob":"\[left out\]"}$/,
   },
-  { result: 'x'.repeat(6_000), text: `${'x'.repeat(5_000)}\n[...truncated]` },
+  { about: 'data alone', result: { content: [], structuredContent: { a: 1 } }, read: /^{"a":1}$/ },
+  {
+    about: 'data that says more than the text',
+    result: { content: texts('One note'), structuredContent: { id: 7 } },
+    read: /^One note\n\n{"id":7}$/,
+  },
+  {
+    about: 'data that the text repeats',
+    result: { content: texts('{ "id": 7 }', '{ "id": 8 }'), structuredContent: { result: [{ id: 7 }, { id: 8 }] } },
+    read: /^{ "id": 7 }\n\n{ "id": 8 }$/,
+  },
+  {
+    about: 'something of each entry of a long list',
+    result: { content: texts(JSON.stringify(rows)) },
+    read: /^\[{"id":0,.*\[truncated\].*{"id":19,.*\nOnly the beginning is shown\. Read on in \S+ with execute_command/s,
+  },
+  { about: 'how to read on', result: 'x'.repeat(6_000), read: /^x{5000}\n\[truncated\]\n.*Read on in / },
 ]
-for (const { result, text } of results) {
-  test(`a model reads ${JSON.stringify(result).slice(0, 40)} as text`, () =>
-    assert.equal(renderMcpToolResult(result), text))
+for (const { about, result, read } of results) {
+  test(`an agent's model reads of an answer: ${about}`, async () => {
+    const [first] = await renderMcpToolResult(result)
+    assert.match(first?.type === 'text' ? first.text : '', read)
+  })
 }
+
+test("an agent's model sees the pictures that a tool answers", async () => {
+  const image = { type: 'image', data: PIXEL, mimeType: 'image/png' }
+  const types = (await renderMcpToolResult({ content: [...texts('a'), image, { ...image, data: 'AAAA' }] })).map(
+    ({ type }) => type,
+  )
+  assert.deepEqual(types, ['text', 'image', 'text'])
+})
