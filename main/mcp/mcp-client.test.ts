@@ -232,14 +232,14 @@ test('two connects of a server that went away open one session', async () => {
   assert.deepEqual([client.getConnectionState('a'), opened], ['connected', 2])
 })
 
-test('a silent server fails after 30 seconds; one that went away says so, and is connected again after five minutes', async (t) => {
+test('a silent server fails after five minutes; one that went away says so, and is connected again after five minutes', async (t) => {
   const server = scriptedServer({ initialize: () => ({}), 'tools/list': () => ({ tools }), 'tools/call': () => null })
   const { client, statuses } = createClient(server.createTransport)
   await client.connect('a', config)
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const call = client.callTool('a', 'search', {})
   await nextTurn()
-  t.mock.timers.tick(30_000)
+  t.mock.timers.tick(300_000)
   assert.deepEqual(await call, { isError: true, code: 'TIMEOUT', message: 'request timeout' })
   server.handlers().onClose()
   assert.deepEqual(client.getAllDiscoveredTools(), [])
@@ -248,4 +248,16 @@ test('a silent server fails after 30 seconds; one that went away says so, and is
   t.mock.timers.tick(300_000)
   await nextTurn()
   assert.equal(client.getConnectionState('a'), 'connected')
+})
+
+test('a server that asks something back is told that it gets no answer', async () => {
+  const server = scriptedServer({ initialize: () => ({}), 'tools/list': () => ({ tools }) })
+  const { client } = createClient(server.createTransport)
+  await client.connect('a', config)
+  server.handlers().onMessage({ jsonrpc: '2.0', id: 0, method: 'elicitation/create' })
+  server.handlers().onMessage({ jsonrpc: '2.0', id: 1, method: 'ping' })
+  assert.partialDeepStrictEqual(server.sent.slice(-2), [
+    { id: 0, error: { code: -32601 } },
+    { id: 1, result: {} },
+  ])
 })

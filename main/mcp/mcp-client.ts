@@ -14,7 +14,7 @@ import {
   readFailure,
   TokenRefusedError,
 } from './mcp-errors.ts'
-import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
+import { CALL_TIMEOUT_MS, McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
 import { classifyMcpError, describeFailure, SIGN_IN_REQUIRED } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
 import { type RetryPolicy, withRetry } from './status/with-retry.ts'
@@ -157,7 +157,8 @@ export class McpClient {
       return failed('TOOL_NOT_FOUND', `Tool ${toolName} not found on server ${serverId}`)
     }
     try {
-      const result = await server.session.request('tools/call', { name: toolName, arguments: args }, { signal })
+      const call = { name: toolName, arguments: args }
+      const result = await server.session.request('tools/call', call, { signal, timeoutMs: CALL_TIMEOUT_MS })
       server.lastUsedAt = this.#dependencies.now()
       server.failedAt = []
       return isRecord(result) ? result : { result }

@@ -7,11 +7,14 @@ import { formatJsonRpcError, type JsonRpcMessage } from './transports/json-rpc.t
 import type { McpTransport, TransportHandlers } from './transports/mcp-transport.ts'
 
 const REQUEST_TIMEOUT_MS = 30_000
+/** Some tools work for minutes. */
+export const CALL_TIMEOUT_MS = 300_000
 export const REQUEST_TIMEOUT_ERROR = 'request timeout'
 /** A faulty server names a next page for ever. */
 const MAX_TOOL_PAGES = 100
 /** Of JSON-RPC. */
 const INVALID_PARAMS = -32602
+const METHOD_NOT_FOUND = -32601
 const CLIENT_INFO = { name: 'Tarvio', version: '0.1.0' }
 
 const isTool = recordOf<{ name: string }>({ name: isText })
@@ -163,7 +166,17 @@ export class McpSession {
       this.#dependencies.onToolsChanged()
     } else {
       this.#dependencies.log(`unhandled inbound method=${method}`)
+      if (id !== undefined && id !== null) this.#refuse(id, method)
     }
+  }
+
+  /** A tool that asks something back would wait for the answer until its time is up. */
+  #refuse(id: string | number, method: string | undefined) {
+    const answer =
+      method === 'ping'
+        ? { result: {} }
+        : { error: { code: METHOD_NOT_FOUND, message: `Tarvio cannot answer "${method}"` } }
+    this.#transport.send({ jsonrpc: '2.0', id, ...answer }).catch(() => {}) // the server waits for it no longer
   }
 
   /** A request is over once: whatever comes later finds it gone. */

@@ -2,12 +2,10 @@ import type { McpAddress, McpToolRecord } from '../../../window-bridge/mcp-serve
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import { readFailure } from '../mcp-errors.ts'
-import { McpSession, REQUEST_TIMEOUT_ERROR } from '../mcp-session.ts'
+import { CALL_TIMEOUT_MS, McpSession, REQUEST_TIMEOUT_ERROR } from '../mcp-session.ts'
 import type { CreateMcpTransport } from '../transports/mcp-transport.ts'
 
 const REQUEST_TIMEOUT_MS = 20_000
-/** Some tools work for minutes, but a silent server must not hold up an agent for good. */
-const CALL_TIMEOUT_MS = 300_000
 /** For an answer that comes on the stream of the older transport. */
 const STREAMED_ANSWER_TIMEOUT_MS = 30_000
 
