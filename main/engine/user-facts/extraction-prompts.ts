@@ -47,7 +47,7 @@ const KNOWN =
   'The facts below are stored already, each with the day on which it was learned. Leave out what they say. Only where the user has said since that one of them is no longer so, write it anew under the same key; give everything else a key that is not there yet.'
 
 export const MEMORY_RELATION_PROMPT = `You find how one topic of a user's notes relates to other topics.
-You get one topic per call. The only valid "from" is the topic title.
+You get one topic per call. The only valid "from" is the topic title, and every "to" is one of the other topics, as it is written there.
 Answer only {"relations":[{"from":string,"to":string}]}.
 Leave out every "to" that is already among the topic's wikilinks.
 When no relation is clear, answer {"relations":[]}.`

@@ -21,6 +21,8 @@ const MAX_CLI_PREFIX_LENGTH = 4_000
 /** Two may disagree, as after a move. */
 const CLI_PREFIX =
   'Context about this user from previous conversations, the newest first (use naturally, never cite as a source):'
+/** To find to which others a topic leads. Each of them costs the list anew. */
+const TOPICS_TOLD = 200
 
 type Dependencies = {
   chatMemory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory' | 'listNewestFacts'>
@@ -75,14 +77,21 @@ export class UserFacts {
       topics,
       scope: 'user',
       scopeId: 'user',
-      runRelationLLM: (topic) => this.#askForRelations(topic, memoryService.closing),
+      runRelationLLM: (topic) => this.#askForRelations(topic, topics, memoryService.closing),
       onComplete: () => broadcastToWindows('tarvio:memory-imported', { topics: topics.length, at: now() }),
     })
   }
 
-  async #askForRelations({ title, raw, wikilinks }: MemoryImportTopic, signal: AbortSignal): Promise<MemoryRelation[]> {
+  async #askForRelations(
+    { title, raw, wikilinks }: MemoryImportTopic,
+    topics: MemoryImportTopic[],
+    signal: AbortSignal,
+  ): Promise<MemoryRelation[]> {
+    const titles = new Set(topics.slice(0, TOPICS_TOLD).map((topic) => topic.title))
+    titles.delete(title)
+    const others = `Other topics: ${JSON.stringify([...titles])}`
     const links = `Known wikilinks already extracted: ${JSON.stringify(wikilinks)}`
-    const user = [`Topic title: ${title}`, `Note body:\n${raw}`, links].join('\n\n')
+    const user = [`Topic title: ${title}`, `Note body:\n${raw}`, links, others].join('\n\n')
     const question = { system: MEMORY_RELATION_PROMPT, user, signal }
     const answer = await completeJsonWithModelList(this.#dependencies.completionTransport, question)
     return isRecord(answer) && Array.isArray(answer.relations) ? answer.relations.filter(isRelation) : []
