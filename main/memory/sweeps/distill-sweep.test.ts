@@ -119,7 +119,7 @@ test('of the pages that an agent has read, a model gets the beginnings', async (
   for (let page = 1; page <= 5; page++) say(line(`${page} `.repeat(50_000), 'tool'))
   say(...talk)
   await lookLater()
-  assert.match(asked[0]!, /tool\(unknown\): 5 5 [5 ]{3900,4000}\nuser: Where do I live\?/)
+  assert.match(asked[0]!, /tool\(unknown\): 5 5 [5 ]{900,1000}\nuser: Where do I live\?/)
 })
 
 test('of many agents that were quiet together, a few are asked about at a time, and all in the end', async (t) => {

@@ -7,7 +7,7 @@ import { parseJson } from '../../parse-json.ts'
 
 const MAX_TEXT_LENGTH = 100_000
 /** Of a result of a tool, which often is a whole web page: a model would be paid to read them all, and what was said would drown. */
-const MAX_RESULT_LENGTH = 4_000
+const MAX_RESULT_LENGTH = 1_000
 /** A longer line is passed over: the app would stand still while it is parsed. */
 const MAX_LINE_BYTES = 8_000_000
 const LINE_BREAK = 0x0a
