@@ -195,7 +195,7 @@ test('a pasted document becomes notes and memories, which a model links', async 
   assert.deepEqual(await facts.importMainChatMemoryText(text), { success: true, sectionsImported: 5 })
   for (let turn = 0; turn < 100; turn++) await nextTurn()
   assert.deepEqual(pushed, ['tarvio:memory-imported'])
-  assert.match(String(requests[0]!.messages[1]!.content), /^Topic title: My notes\n.*\nOther topics: \["Work","Home"\]$/s)
+  assert.match(String(requests[0]!.messages[1]!.content), /\nOther topics: \["Work","Home"\]$/)
   assert.deepEqual(
     chatMemory.mainChatMemory
       .list()

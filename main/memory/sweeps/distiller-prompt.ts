@@ -1,6 +1,7 @@
 /** Ends where the conversation begins. */
 export const DISTILLER_PROMPT = `You distil one chunk of a user–assistant conversation into a short, high-signal memory note for a personal vault.
 
+Write in the language of the conversation: whoever looks for the note later does so in that language.
 Answer with exactly one JSON object:
 {"title": "...", "summary": "...", "wikilinks": ["..."]}
 - title: a descriptive phrase of 3 to 8 words in title case, without closing punctuation.
