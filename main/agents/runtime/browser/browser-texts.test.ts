@@ -21,7 +21,7 @@ test('the result of a control of the screen says what is known', () => {
 Verification rate: 67%
 Recovery events: 0
 Action log:
-Step 1: clicked at (3,4), typed "${'a'.repeat(50)}"
+Step 1: clicked at (3,4), typed "${'a'.repeat(50)}…"
 Step 2: pressed ctrl+s, scrolled down (FAILED: no window)`,
   )
 })
