@@ -475,6 +475,18 @@ test('a call that is aborted in the queue disturbs no other', async () => {
   assert.equal(await read(await third), 'three')
 })
 
+test("in the queue of Ollama's cloud, the chat goes before what the user does not see", async () => {
+  const { transport } = createTransport()
+  outside.on(OLLAMA, chat(['one']), chat(['two']), chat(['three']), chat(['four']))
+  const first = await transport.streamChatCompletion(ask('qwen3.5:cloud'))
+  const hidden = [1, 2].map(() => transport.resilientCompletion(ask('qwen3.5:cloud')))
+  const next = transport.streamChatCompletion(ask('qwen3.5:cloud'))
+  assert.equal(await read(first), 'one')
+  assert.equal(await read(await next), 'two')
+  const answers = (await Promise.all(hidden)).map(({ response }) => response.choices[0]?.message.content)
+  assert.deepEqual(answers, ['three', 'four'])
+})
+
 test('an aborted stream never looks like a complete answer, nor does one without a word or sense', async () => {
   const { transport } = createTransport()
   const stop = new AbortController()

@@ -84,13 +84,16 @@ export class CompletionTransport {
     })
   }
 
-  /** Resolves when the answer begins. A failure on the way reaches the reader; no other provider is tried then. */
+  /**
+   * For the chat, whose user waits for it. Resolves when the answer begins. A failure on the way reaches the reader; no other
+   * provider is tried then.
+   */
   streamChatCompletion(request: CompletionRequest): Promise<StreamedCompletion> {
     const { signal, stream_options } = request
     return this.#tryProviders(request, 'attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
-      const release = await this.waitForTurn(provider, signal)
+      const release = await this.waitForTurn(provider, signal, true)
       const record = this.#dependencies.creditTracker.beginCall()
       try {
         const body = { ...commonBody(request, provider, extras), stream: true as const, stream_options }
@@ -117,8 +120,10 @@ export class CompletionTransport {
   async waitForTurn(
     { providerId, model }: Pick<ProviderClient, 'providerId' | 'model'>,
     signal?: AbortSignal,
+    isForUser = false,
   ): Promise<() => void> {
-    return usesOllamaCallChain(providerId, model) ? this.#ollamaCalls.serializeOllamaCall(signal) : () => {}
+    const isQueued = usesOllamaCallChain(providerId, model)
+    return isQueued ? this.#ollamaCalls.serializeOllamaCall(signal, isForUser) : () => {}
   }
 
   /** Each provider gets one try. */
