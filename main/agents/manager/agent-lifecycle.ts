@@ -3,7 +3,6 @@ import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { writeContinuityLedger } from '../../memory/agents/index.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
@@ -11,6 +10,7 @@ import type { ManagerServices } from './manager-parts.ts'
 import { forgetHired } from './messaging/sub-agents.ts'
 import type { UserInbox } from './messaging/user-inbox.ts'
 import type { UserMessages } from './messaging/user-messages.ts'
+import { noteUndoneRun } from './pipeline/note-undone-run.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
 import { outlivesApp } from './pipeline/run-rules.ts'
 import { isAgentId } from './record/agent-ids.ts'
@@ -117,25 +117,17 @@ export class AgentLifecycle {
     })
   }
 
-  /** The user may ask an agent to retry what has failed, and its model begins afresh by then. */
   async #noteLostRuns() {
-    const { organisationMemories, memorySync, now } = this.#dependencies.services
-    for (const agent of [...this.#dependencies.agents]) {
-      const { config, agentDir, lostRuns } = agent
-      for (const { id: runId, task, source, requestedBy, enqueuedAt, attemptCount } of lostRuns) {
+    const { services, agents } = this.#dependencies
+    for (const agent of [...agents]) {
+      for (const job of agent.lostRuns) {
         await nextTurn() // each takes a while, and hundreds may have been at work
         if (agent.isClosed) break // its folder would come back
-        this.#try(`[agent-continuity] failed for ${config.id}`, () =>
-          writeContinuityLedger({
-            ...{ agentDir, agentId: config.id, agentName: config.name, config, memorySync, now },
-            ...{ runId, task, source, ...(requestedBy && { requestedBy }), startedAt: enqueuedAt, status: 'failed' },
-            output:
-              attemptCount > 0
-                ? 'Cut off when the app ended. A part of it may be done.'
-                : 'Not begun when the app ended.',
-            memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
-          }),
-        )
+        const isBegun = job.attemptCount > 0
+        const output = isBegun
+          ? 'Cut off when the app ended. A part of it may be done.'
+          : 'Not begun when the app ended.'
+        this.#try(`[agent-continuity] failed for ${agent.config.id}`, () => noteUndoneRun(agent, job, output, services))
       }
     }
   }

@@ -15,6 +15,7 @@ import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { providerEntry } from '../../../test/fakes/model-providers.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
+import { buildContinuityMemorySection } from '../../memory/agents/index.ts'
 import { defaultAgentPermissions } from '../agent-permissions.ts'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
@@ -578,6 +579,7 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
     chat.map(({ content }) => content),
     ['Are you there?', 'Daily token budget exceeded. Agent paused.'],
   )
+  assert.match(buildContinuityMemorySection(office.locate('bob'), ''), /Latest Messages .*\n- [\d-]+: Are you there\?/)
   const [, bob, , dan, eve] = manager.listAgents()
   assert.partialDeepStrictEqual(
     [bob, dan, eve],

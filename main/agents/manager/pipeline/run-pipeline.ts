@@ -8,10 +8,12 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { ChannelDeliberationEngine } from '../../../channels/index.ts'
 import { lacksService } from '../../../providers/failure-texts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import { isUserChatEvent } from '../../runtime/run-source.ts'
 import { hasUnreadTasks, listUnreadInbox, UNREAD_TASKS } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
+import { type NoteServices, noteUndoneRun } from './note-undone-run.ts'
 import { readRunTaskOptions } from './read-run-task-options.ts'
 import type { RunEnd } from './run-ledger.ts'
 import {
@@ -33,7 +35,7 @@ const OVER_BUDGET = 'Daily token budget exceeded.'
 const OVERTAKEN = 'The deliberation has ended or is paused.'
 const ALREADY_READ = 'Its messages were read in the run before.'
 
-type Dependencies = {
+type Dependencies = NoteServices & {
   agents: LoadedAgents
   /** `answered`: what a run that was cut off had answered by then. Only the rest is done. */
   runAgentTask: (
@@ -51,7 +53,6 @@ type Dependencies = {
   broadcastStatus: (agent: LoadedAgent) => void
   others: () => { channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'> }
   broadcastToWindows: PushToPages
-  now: () => number
   log: (message: string) => void
 }
 
@@ -290,9 +291,21 @@ export class RunPipeline {
     queue.markBlocked(job.id, reason, result)
     runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
     this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })
-    if (reason === OVER_BUDGET) this.#tellUnfinished(agent, job, reason)
+    if (reason === OVER_BUDGET) {
+      this.#tellUnfinished(agent, job, reason)
+      if (isUserChatEvent(job.source, job.requestedBy)) this.#noteUnread(agent, job)
+    }
     void this.ensureReviewed(agent, job, null)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
+  }
+
+  /** Or it would ask the next day what the user has answered. */
+  #noteUnread(agent: LoadedAgent, job: RunJob) {
+    try {
+      noteUndoneRun(agent, job, 'Not read then: the tokens of that day were used up.', this.#dependencies)
+    } catch (error) {
+      this.#dependencies.log(`[agent-continuity] failed for ${agent.config.id}: ${errorMessage(error)}`)
+    }
   }
 
   async #recordFailed(agent: LoadedAgent, job: RunJob, error: string): Promise<boolean> {
