@@ -44,10 +44,8 @@ export class AgentLookup {
    * the wrong one could go, and in place of one that is gone already, its namesake in another organisation.
    */
   requireOnlyOne({ name }: AgentConfig): void {
-    const active = this.#dependencies.getActiveOrgId()
     const namesakes = this.#list().filter((agent) => toKey(agent.name) === toKey(name))
-    const isNear = ({ orgId }: AgentConfig) => !active || (orgId || DEFAULT_ORG_ID) === active
-    if (namesakes.filter(isNear).length === 1) return
+    if (namesakes.filter((agent) => this.#isNear(agent)).length === 1) return
     const places = namesakes.map(({ id, orgId }) => `${id} (in ${orgId || DEFAULT_ORG_ID})`).join(', ')
     throw new Error(`Nobody was deleted. These are called "${name}": ${places}. Give the agent_id of the one you mean.`)
   }
@@ -58,8 +56,15 @@ export class AgentLookup {
     return this.#list().find((agent) => agent.name.toLowerCase() === wanted)
   }
 
+  /** Whom an agent reports to, or works after. Its manager's namesake in another organisation is somebody else. */
   findByIdOrName(reference: string): AgentConfig | undefined {
-    return this.#list().find(({ id }) => id === reference) ?? this.findByName(reference)
+    const named = this.findByName(reference)
+    return this.#list().find(({ id }) => id === reference) ?? (named && this.#isNear(named) ? named : undefined)
+  }
+
+  #isNear({ orgId }: AgentConfig): boolean {
+    const active = this.#dependencies.getActiveOrgId()
+    return !active || (orgId || DEFAULT_ORG_ID) === active
   }
 
   #list(): AgentConfig[] {

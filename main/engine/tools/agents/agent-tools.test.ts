@@ -117,11 +117,14 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
   const [researcher, writer] = [await confirm(first.planId), await confirm(second.planId)]
   const { triggers } = office.manager.getAgentConfig(writer.agentId)!
   assert.deepEqual(triggers[0]?.config, { upstreamAgentIds: [researcher.agentId] })
-  const lead = await call('spawn_agent', { name: 'Lead', role: 'Leads', isManager: true })
-  const member = await call('spawn_agent', { name: 'Member', role: 'Works', parentAgentId: 'lead' })
-  assert.match((await confirm(member.planId)).error, /Confirm that agent's plan first/)
-  const [leading, working] = [await confirm(lead.planId), await confirm(member.planId)]
-  assert.equal(office.manager.getAgentConfig(working.agentId)!.parentAgentId, leading.agentId)
+  for (const organisation of [orgId, 'default-org']) {
+    screen.orgId = organisation
+    const lead = await call('spawn_agent', { name: 'Lead', role: 'Leads', isManager: true })
+    const member = await call('spawn_agent', { name: 'Member', role: 'Works', parentAgentId: 'lead' })
+    assert.match((await confirm(member.planId)).error, /Confirm that agent's plan first/)
+    const [leading, working] = [await confirm(lead.planId), await confirm(member.planId)]
+    assert.equal(office.manager.getAgentConfig(working.agentId)!.parentAgentId, leading.agentId)
+  }
   assert.ok(!office.runs.some(({ task }) => task === 'Leads'), 'without its team it would hire another')
   const unclear = await call('spawn_agent', { name: 'X', role: 'x', schedule: 'every morning at 8' })
   assert.match(`${unclear.errors} ${unclear.instruction}`, /not a valid cron.* Do not ask the user/)
