@@ -122,7 +122,8 @@ export class ModelCalls {
       }
 
       const { streamSimple } = await import('@earendil-works/pi-ai/api/openai-completions')
-      const endTurn = await completionTransport.waitForTurn({ providerId, model: model.id }, run.signal)
+      const provider = { providerId, model: model.id }
+      const endTurn = await completionTransport.waitForTurn(provider, run.signal, run.isUserChatReply)
       const send = providerId === OLLAMA_PROVIDER_ID ? ollamaFetch : fetch
       const record = creditTracker.beginCall()
       let status: number | undefined
