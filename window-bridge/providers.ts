@@ -14,6 +14,8 @@ export type ProviderModel = {
   type: ProviderType
   /** The provider takes the user's key no more. */
   isRefused?: boolean
+  /** It never got the key, since that cannot be read here. */
+  isKeyLocked?: boolean
 }
 
 export type ProviderSummary = {

@@ -31,7 +31,14 @@ beforeEach(() => {
   daemon = new ConnectorHealthDaemon({
     connectorManager: {
       listStates: () => [
-        { id: 'gmail', connected: true, tokenExpiresAt: null, refreshToken: null, ...gmail } as ConnectorState,
+        {
+          id: 'gmail',
+          connected: true,
+          accessToken: 'a',
+          tokenExpiresAt: null,
+          refreshToken: null,
+          ...gmail,
+        } as ConnectorState,
       ],
       ensureFreshAccessToken: async (id) => (id.startsWith('pd:') ? null : token),
     },
@@ -141,6 +148,9 @@ test('a token that nothing renews is announced before and after its end, once ea
 
   daemon.resetForAccountProfile()
   gmail = { tokenExpiresAt: time - 1, refreshToken: 'r' }
+  await daemon.poll()
+  assert.equal(stateOf('gmail'), 'unknown')
+  gmail = { tokenExpiresAt: time - 1, accessToken: null } // neither can be read while the keyring is locked
   await daemon.poll()
   assert.equal(stateOf('gmail'), 'unknown')
 })

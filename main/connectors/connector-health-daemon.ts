@@ -161,8 +161,8 @@ export class ConnectorHealthDaemon {
   /** Of tokens that nothing renews. */
   #judgeExpiry() {
     const { connectorManager, now } = this.#dependencies
-    for (const { id, connected, tokenExpiresAt, refreshToken } of connectorManager.listStates()) {
-      if (!connected || tokenExpiresAt === null || refreshToken) continue
+    for (const { id, accessToken, tokenExpiresAt, refreshToken } of connectorManager.listStates()) {
+      if (!accessToken || tokenExpiresAt === null || refreshToken) continue
       const remaining = tokenExpiresAt - now()
       const { state } = this.getHealth(id)
       if (remaining <= 0) {

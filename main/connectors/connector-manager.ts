@@ -179,13 +179,13 @@ export class ConnectorManager {
     }
   }
 
-  /** What cannot be decrypted is answered as stored; the service then refuses it. */
+  /** null also for what cannot be decrypted, for example because the system's keyring is still locked. */
   #decrypt(stored: unknown, record: ConnectorRecord | undefined): string | null {
     const { secrets, log } = this.#dependencies
     if (!isText(stored) || !stored) return null
     const token = readStoredSecret(secrets, { stored, encrypted: record?.encrypted === true })
     if (token === null) log('failed to decrypt connector secret')
-    return token ?? stored
+    return token
   }
 }
 

@@ -40,10 +40,10 @@ export class SecretRecords {
     return true
   }
 
-  /** What cannot be decrypted is answered as stored; the service then refuses it. */
+  /** Empty when it cannot be decrypted, for example because the system's keyring is still locked. */
   readSecret(stored: string, encrypted: boolean): string {
     const secret = readStoredSecret(this.#dependencies.secrets, { stored, encrypted })
     if (secret === null) this.#dependencies.log(`decrypt failed for ${this.#secretName}`)
-    return secret ?? stored
+    return secret ?? ''
   }
 }

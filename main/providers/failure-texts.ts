@@ -189,11 +189,21 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
     return { kind: 'rate_limited', message: `Rate limit reached on ${names(limited)}. Try again shortly.` }
   }
   if (refused.length > 0) {
-    const whatToDo = refused.length === serving.length ? ' Update the API key in Settings → AI Providers.' : ''
-    const message = hasOllama(refused) ? OLLAMA_SIGN_IN_TEXT : `Authentication failed on ${names(refused)}.${whatToDo}`
-    return { kind: 'auth_failed', message }
+    return { kind: 'auth_failed', message: describeRefusal(refused, serving) }
   }
   return { kind: 'none', message: `No AI provider is currently available for "${model}".` }
+}
+
+function describeRefusal(refused: ProviderEntry[], serving: ProviderEntry[]): string {
+  if (hasOllama(refused)) return OLLAMA_SIGN_IN_TEXT
+  if (refused.every(({ apiKey }) => !apiKey)) {
+    return (
+      `Your API key for ${names(refused)} cannot be read. Unlock this computer's keyring: Tarvio asks for its password at ` +
+      'each start. If it is a new one, add the API key again.'
+    )
+  }
+  const whatToDo = refused.length === serving.length ? ' Update the API key in Settings → AI Providers.' : ''
+  return `Authentication failed on ${names(refused)}.${whatToDo}`
 }
 
 function nobodyServes(model: string): string {
@@ -263,6 +273,11 @@ export function describeBudgetError({ message, reason }: BudgetExceededError): s
 
 /** The first group with a word that the error holds tells why. */
 const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
+  [
+    ['keyring'],
+    (model) =>
+      `The API key for ${model} can't be read. Unlock this computer's keyring: Tarvio asks for its password at each start.`,
+  ],
   [
     ['rate limit', 'rate_limit', '429', 'too many requests'],
     (model) =>

@@ -21,6 +21,7 @@ export type ProviderEntry = {
   models: string[]
   /** Chat unless said otherwise. */
   kind?: ModelKind
+  /** Empty while it cannot be decrypted, because the system's keyring is locked or a new one. */
   apiKey: string
   isActive: boolean
   rateLimited: boolean

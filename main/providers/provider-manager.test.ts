@@ -226,13 +226,13 @@ test('saved keys are encrypted where the system can do that, and survive a resta
   }
 })
 
-test('a key that cannot be decrypted counts as refused until it can be', (t) => {
+test('a key that cannot be decrypted goes nowhere until it can be', (t) => {
   createManager({ keys: ['user-anthropic'] })
   const keyring = t.mock.method(system.secrets, 'decrypt', () => assert.fail('locked'))
   const { manager } = createManager()
   assert.equal(manager.getApiKeyForType('anthropic'), '')
-  const whatToDo = 'Authentication failed on Anthropic. Update the API key in Settings → AI Providers.'
-  assert.equal(manager.diagnoseUnavailable('claude-sonnet-4-6').message, whatToDo)
+  assert.equal(manager.getClient('claude-sonnet-4-6'), null)
+  assert.match(manager.diagnoseUnavailable('claude-sonnet-4-6').message, /key for Anthropic cannot be read.*keyring/)
   keyring.mock.restore()
   manager.initialize()
   assert.equal(manager.getApiKeyForType('anthropic'), 'key of user-anthropic')

@@ -60,10 +60,7 @@ export class ProviderManager {
     const { secrets } = this.#dependencies
     this.registerOllama()
     for (const { id, apiKey: stored, encrypted, models } of this.#saved.list()) {
-      const apiKey = readStoredSecret(secrets, { stored, encrypted })
-      this.#addBuiltinProvider(id, apiKey ?? stored, models)
-      // Sent as it is stored, it would be refused; given to Claude Code, it would take the place of the user's own sign-in.
-      if (apiKey === null) this.reportAuthFailed(id)
+      this.#addBuiltinProvider(id, readStoredSecret(secrets, { stored, encrypted }) ?? '', models)
     }
   }
 
@@ -91,6 +88,7 @@ export class ProviderManager {
     const { id, baseURL, apiKey } = entry
     this.#dependencies.log(`[providers] client for ${id}: ${baseURL}, key of ${apiKey.length} characters`)
     this.#providers.set(id, { entry, client: chatClient(entry) })
+    if (!apiKey) this.reportAuthFailed(id)
   }
 
   removeProvider(id: string): void {
@@ -167,13 +165,13 @@ export class ProviderManager {
   getAvailableModels(): ProviderModel[] {
     return this.listProviders()
       .filter(({ isActive }) => isActive)
-      .flatMap(({ id, name, type, models, authFailed }) =>
+      .flatMap(({ id, name, type, models, authFailed, apiKey }) =>
         models.map((model) => ({
           model,
           provider: name,
           providerId: id,
           type,
-          ...(authFailed && { isRefused: true }),
+          ...(authFailed && { isRefused: true, isKeyLocked: !apiKey }),
         })),
       )
   }

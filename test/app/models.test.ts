@@ -65,12 +65,13 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   await later.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
   await later.getByRole('textbox', { name: 'Message' }).fill('Hello again')
   await later.keyboard.press('Enter')
-  const refusal = later.getByText('Your API key was refused')
-  await refusal.waitFor()
+  const lockedKey = later.getByText('Your API key is locked')
+  await lockedKey.waitFor()
   rmSync(locked)
-  await refusal.waitFor({ state: 'detached' }) // now the key can be read
+  await lockedKey.waitFor({ state: 'detached' })
 
   await later.getByRole('button', { name: 'Retry' }).click()
+  const refusal = later.getByText('Your API key was refused')
   await refusal.waitFor()
   await later.getByRole('button', { name: 'Add API' }).click()
   await later.getByLabel('API key', { exact: true }).fill(`${KEY}-any-more`)

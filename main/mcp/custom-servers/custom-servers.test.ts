@@ -49,7 +49,7 @@ test('added servers keep their secret encrypted, and each has a readable id of i
   )
   assert.doesNotMatch(readFileSync(join(folder, 'servers.json'), 'utf8'), /"secret"/)
   secrets.hasKey = false
-  assert.equal(store.list()[0]!.oauthClientSecret, Buffer.from('terces').toString('base64'))
+  assert.equal(store.list()[0]!.oauthClientSecret, '')
   assert.ok(logged.includes('decrypt failed for custom MCP secret'))
   assert.deepEqual([store.delete('custom:-10'), store.delete('custom:-10'), store.list().length], [true, false, 4])
 })

@@ -8,7 +8,7 @@ import { modelChoice, useAvailableModels, useCliAccounts, useSessionStore } from
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
-type Missing = 'model' | 'key'
+type Missing = 'model' | 'key' | 'keyring'
 
 const TEXTS = {
   model: {
@@ -20,6 +20,10 @@ const TEXTS = {
     hint: 'Paste an API key, or get a free local model in the menu below. Your plans cannot write orbs.',
   },
   key: { title: 'Your API key was refused', hint: 'Add the API again with a valid key, or switch to another model.' },
+  keyring: {
+    title: 'Your API key is locked',
+    hint: "Unlock this computer's keyring: Tarvio asks for its password at each start. If it is a new one, add the API again.",
+  },
 }
 
 /**
@@ -77,5 +81,6 @@ function whatIsMissing(served: ProviderModel[], preferredModel: string | null): 
   if (!chatModels.length) return 'model'
   const preferred = chatModels.filter(({ model }) => model === preferredModel)
   const asked = preferred.length ? preferred : chatModels
-  return asked.every(({ isRefused }) => isRefused) ? 'key' : undefined
+  if (!asked.every(({ isRefused }) => isRefused)) return undefined
+  return asked.every(({ isKeyLocked }) => isKeyLocked) ? 'keyring' : 'key'
 }
