@@ -60,7 +60,7 @@ export async function createTestEngine(
         now: Date.now,
         getOrganisations: () => ({ orgs: [], divisions: [], agents: [] }),
         getActiveOrgId: () => null,
-        listSkillNames: () => [],
+        listSkills: () => [],
         getAgentsFolder: () => join(folder, 'agents'),
       }),
       memory,

@@ -96,7 +96,7 @@ export function createChatServices(dependencies: Dependencies) {
       agents: Array.from(agentManager.agents, ({ config }) => config),
     }),
     getActiveOrgId,
-    listSkillNames: () => skillManager.getAll().map(({ name }) => name),
+    listSkills: () => skillManager.getAll(),
     getAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
   })
   const tarvioEngine: TarvioEngine = new TarvioEngine({

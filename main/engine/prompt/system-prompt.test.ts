@@ -48,7 +48,7 @@ const prompts: {
       '- CODE MODE:',
       'Working directory: /work\nCommands, lists of files and searches begin in the home directory unless',
       'Connected account tools:\n- Gmail (ada@example.com)\n',
-      'Available skills you can invoke: audit, blog',
+      `Available skills you can invoke:\n- audit: Checks a site. Use before a launch\n- blog: ${'x'.repeat(250)}\n`,
       '/agents/{id}/skills/*.md',
     ],
     lacks: ['Slack', 'AGENT MODE', 'Chat mode'],
@@ -67,7 +67,10 @@ test('the instructions tell of the workspace as it is', () => {
     const prompt = new SystemPrompt({
       getOrganisations: () => data,
       getActiveOrgId: () => org,
-      listSkillNames: () => ['audit', 'blog'],
+      listSkills: () => [
+        { name: 'audit', description: 'Checks a site.\nUse before a launch' },
+        { name: 'blog', description: 'x'.repeat(300) },
+      ],
       getAgentsFolder: () => '/agents',
       now: () => new Date(2027, 0, 2).getTime(),
     })

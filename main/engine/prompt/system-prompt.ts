@@ -21,6 +21,8 @@ import {
 import { buildApiToolingPrimer } from './tooling-primer.ts'
 
 const MAX_ROLE_LENGTH = 80
+/** Says what a skill is for; some go on with pages of examples. */
+const MAX_SKILL_LENGTH = 250
 
 /** Who works for the user, and where. */
 export type Organisations = {
@@ -33,7 +35,7 @@ type Dependencies = {
   getOrganisations(): Organisations
   /** The one that the user is looking at. */
   getActiveOrgId(): string | null
-  listSkillNames(): string[]
+  listSkills(): { name: string; description: string }[]
   /** Where the agents' own files lie. */
   getAgentsFolder(): string
   now: () => number
@@ -82,10 +84,10 @@ export class SystemPrompt {
     projectPath,
     isOutside,
   }: Omit<PromptSubject, 'tools' | 'recall' | 'facts'>): string {
-    const { getOrganisations, getActiveOrgId, listSkillNames, getAgentsFolder, now } = this.#dependencies
+    const { getOrganisations, getActiveOrgId, listSkills, getAgentsFolder, now } = this.#dependencies
     const organisations = getOrganisations()
     const activeOrgId = getActiveOrgId()
-    const skills = listSkillNames()
+    const skills = listSkills()
     return [
       DESKTOP_AGENT_PROMPT,
       '',
@@ -105,7 +107,8 @@ export class SystemPrompt {
       agentGuidance(getAgentsFolder()),
       ...(skills.length > 0
         ? [
-            `Available skills you can invoke: ${skills.join(', ')}`,
+            'Available skills you can invoke:',
+            ...skills.map(({ name, description }) => `- ${name}: ${shortLine(description, MAX_SKILL_LENGTH)}`),
             "Use the invoke_skill tool to run any of these when relevant to the user's request.",
           ]
         : []),
@@ -148,11 +151,15 @@ function describeAgents(agents: Organisations['agents'], activeOrgId: string | n
     'Match "the X agent" and similar references fuzzily against this list and use the exact id. Never ask what a name means ' +
       'when there is a reasonable match.',
     ...visible.map(({ id, name, status, role }) => {
-      const shortRole = cutText((role ?? '').replace(/\s+/g, ' ').trim(), MAX_ROLE_LENGTH) // one line for each agent
+      const shortRole = shortLine(role ?? '', MAX_ROLE_LENGTH)
       return `- id=${id} name="${name}" status=${status || 'idle'}${shortRole ? ` role="${shortRole}"` : ''}`
     }),
     '</current_agents>',
   ]
+}
+
+function shortLine(text: string, length: number): string {
+  return cutText(text.replace(/\s+/g, ' ').trim(), length)
 }
 
 function factsBlock(facts: readonly string[]): string {
