@@ -1,6 +1,7 @@
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
 import type { BuiltinTool } from './builtin-tool.ts'
 import type { MainChatSession } from './main-chat-session.ts'
+import { declareFurtherTools, readFurtherCall } from './tools/further-tools.ts'
 
 /** Some services refuse a request with more. */
 const MAX_TOOLS = 128
@@ -45,14 +46,16 @@ export class ToolTable {
     })
   }
 
+  /** Also one for which there was only room when the model was told of it. */
   findTool(name: string, session: MainChatSession): BuiltinTool | undefined {
-    return this.getToolsForSession(session).find((tool) => tool.name === name)
+    const all = [...this.getToolsForSession(session), ...this.#dependencies.getConnectorTools(session)]
+    return all.find((tool) => tool.name === name)
   }
 }
 
 /**
- * MCP servers may have a hundred tools each. Those of the connected services stay, and each server keeps its first ones: a
- * large one takes the place of no other.
+ * Those of the connected services stay, and each MCP server keeps its first ones: a large one takes the place of no other. The
+ * rest is reached through one more.
  */
 function chooseFairly(tools: BuiltinTool[], count: number): BuiltinTool[] {
   if (tools.length <= count) return tools
@@ -64,6 +67,20 @@ function chooseFairly(tools: BuiltinTool[], count: number): BuiltinTool[] {
     return rank
   }
   const ranked = tools.map((tool) => ({ tool, rank: rankOf(tool) }))
-  const chosen = new Set(ranked.toSorted((one, other) => one.rank - other.rank).slice(0, count))
-  return ranked.filter((each) => chosen.has(each)).map(({ tool }) => tool)
+  const chosen = new Set(ranked.toSorted((one, other) => one.rank - other.rank).slice(0, count - 1))
+  const listOf = (isChosen: boolean) => ranked.filter((each) => chosen.has(each) === isChosen).map(({ tool }) => tool)
+  return [...listOf(true), furtherTool(listOf(false), tools)]
+}
+
+/** `all` since the order of the servers changes with their use. */
+function furtherTool(leftOut: BuiltinTool[], all: BuiltinTool[]): BuiltinTool {
+  const declared = declareFurtherTools(leftOut)
+  return {
+    ...declared,
+    mcpOwner: { serverId: 'several', toolName: declared.name },
+    execute(call, turn) {
+      const { tool, args, told } = readFurtherCall(all, call)
+      return tool ? tool.execute(args, turn) : told
+    },
+  }
 }
