@@ -7,7 +7,6 @@ export { CustomMcpServers, toPublicCustomMcpServer } from './custom-servers/cust
 export { McpConnectionPrefs } from './custom-servers/mcp-connection-prefs.ts'
 export { McpClient, type McpToolError } from './mcp-client.ts'
 export { SectionMcpTools } from './section-servers/section-mcp-tools.ts'
-export { jsonSchemaToToolParameters } from './section-servers/tool-parameters.ts'
 export { McpOAuthManager } from './sign-in/mcp-oauth-manager.ts'
 export { McpServerStatuses } from './status/mcp-server-statuses.ts'
 export { buildMcpToolName } from './tool-names.ts'

@@ -7,11 +7,11 @@ import { markCut } from '../../cut-text.ts'
 import { keepWhole } from '../../engine/tools/keep-whole.ts'
 import { toFittingJson } from '../../engine/turn/tool-output.ts'
 import { pictureForModels } from '../../files/smaller-picture.ts'
+import { jsonSchemaToToolParameters } from '../../providers/completions/plain-parameters.ts'
 import { readFailure } from '../mcp-errors.ts'
 import { shortenToolName } from '../tool-names.ts'
 import { type McpPicture, readMcpResult } from '../tool-results.ts'
 import type { AgentMcpClient } from './agent-mcp-client.ts'
-import { jsonSchemaToToolParameters } from './tool-parameters.ts'
 
 const MAX_NAME_PART_LENGTH = 80
 const MAX_RESULT_LENGTH = 5_000

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { jsonSchemaToToolParameters } from '../../providers/completions/plain-parameters.ts'
 import { ECHO, startMcpServer } from '../mcp-server-fixture.ts'
 import { McpServerStatuses } from '../status/mcp-server-statuses.ts'
 import { createMcpTransport } from '../transports/mcp-transport.ts'
 import { mcpToolsToAgentTools, renderMcpToolResult } from './agent-tools.ts'
 import { SectionMcpTools } from './section-mcp-tools.ts'
-import { jsonSchemaToToolParameters } from './tool-parameters.ts'
 
 function createSections() {
   const clock = { now: 1 }

@@ -1,6 +1,7 @@
 import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { jsonSchemaToToolParameters } from './plain-parameters.ts'
 import { allowsAnything, withoutReferences } from './schema-references.ts'
 
 const ALTERNATIVES = ['oneOf', 'anyOf', 'allOf']
@@ -44,12 +45,15 @@ export function acceptedParameters(given: Record<string, unknown>, model: string
     properties,
     ...(Array.isArray(required) && { required: required.filter((name) => Object.hasOwn(properties, name)) }),
   }
-  const accepted = JSON.parse(JSON.stringify(plain), (name, part: unknown) => {
-    if (isForGemini && isRefusedByGemini(name, part)) return undefined
-    if (isForGemini && name === 'properties') return withTypes(part)
-    const isListOfAnything = isRecord(part) && part['type'] === 'array' && !hasMembers(part['items'])
-    return isListOfAnything ? { ...part, items: isForGemini ? { type: 'string' } : {} } : part
-  })
+  const accepted = JSON.parse(
+    JSON.stringify(isForGemini ? jsonSchemaToToolParameters(plain) : plain),
+    (name, part: unknown) => {
+      if (isForGemini && isRefusedByGemini(name, part)) return undefined
+      if (isForGemini && name === 'properties') return withTypes(part)
+      const isListOfAnything = isRecord(part) && part['type'] === 'array' && !hasMembers(part['items'])
+      return isListOfAnything ? { ...part, items: isForGemini ? { type: 'string' } : {} } : part
+    },
+  )
   return isForGemini && !accepted.properties ? undefined : accepted
 }
 

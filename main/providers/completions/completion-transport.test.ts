@@ -273,7 +273,8 @@ test('one tool that services do not accept as it is spoils no request', async ()
   const { transport } = createTransport()
   outside.on(A, chat(['Hello']))
   const size = { type: 'number', enum: [4, 6] }
-  const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' } }
+  const url = { type: ['string', 'null'], format: 'uri' }
+  const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' }, url }
   const nothing = { type: 'object', properties: {} }
   const eitherWay = { anyOf: [{ properties: { size } }, { properties }, { required: ['size'] }] }
   const tools = [eitherWay, nothing].map((parameters) => ({
@@ -284,7 +285,11 @@ test('one tool that services do not accept as it is spoils no request', async ()
     'gpt-5.4': { length: 1_024, changed: { size, tags: { type: 'array', items: {} } }, nothing },
     'gemini-2.5-flash': {
       length: 2_000,
-      changed: { size: { type: 'number' }, tags: { type: 'array', items: { type: 'string' } } },
+      changed: {
+        size: { type: 'number' },
+        tags: { type: 'array', items: { type: 'string' } },
+        url: { anyOf: [{ type: 'string' }, { type: 'null' }] },
+      },
       nothing: undefined,
     },
   }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../window-bridge/shapes.ts'
-import { jsonSchemaToToolParameters } from '../../../mcp/index.ts'
 import { parseJson } from '../../../parse-json.ts'
+import { jsonSchemaToToolParameters } from '../../../providers/completions/plain-parameters.ts'
 
 const FIELD_NAME = /^\w{1,64}$/
 const TYPES: unknown[] = ['string', 'number', 'integer', 'boolean', 'array', 'object']

@@ -1,5 +1,5 @@
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { allowsAnything, withoutReferences } from '../../providers/completions/schema-references.ts'
+import { allowsAnything, withoutReferences } from './schema-references.ts'
 
 const SIMPLE_TYPES = ['string', 'number', 'integer', 'boolean', 'null']
 
