@@ -31,6 +31,7 @@ test('the server of the connected apps knows the cloud worker, and the way to it
   const settings = config.buildCodexMcpArguments('/data', MAIN_CHAT_MCP_IDENTITY, ['tarvio_connectors'])
   assert.ok(settings.includes('mcp_servers.tarvio_connectors.env.TARVIO_WORKER_URL="https://worker.example"'))
   assert.ok(settings.includes('mcp_servers.tarvio_connectors.env.HTTPS_PROXY="http://proxy:8080"'))
+  assert.ok(settings.includes('mcp_servers.tarvio_connectors.tool_timeout_sec=330'))
 })
 
 test("Gemini's settings may hold comments, are checked, and damaged ones are left alone", () => {

@@ -34,6 +34,8 @@ const CHAT_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_cua']
 /** Some tools wait up to half an hour for others. Codex would give up after a minute and Gemini after ten, and call again. */
 const TOOL_TIMEOUTS_S: Record<string, number> = {
   tarvio_cua: 1_900,
+  // As long as the app waits for an MCP server of the user, and a moment more.
+  tarvio_connectors: 330,
   // A film takes minutes, and is paid for.
   tarvio_capabilities: 600,
 }
