@@ -10,6 +10,7 @@ import {
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
+import { isSameOrg } from '../agents/manager/messaging/team-directory.ts'
 import type { AgentPlace, OrgChart } from '../agents/manager/organisation.ts'
 import type { ChartServices } from './chart-services.ts'
 import { buildPositionSection, buildSelfAwarenessPreamble } from './position-texts.ts'
@@ -124,10 +125,10 @@ export class OrgPositions implements OrgChart {
     )
     return buildSelfAwarenessPreamble(config, {
       position: this.getCanonicalAwareness(config.id),
-      agents: Array.from(agents, ({ config }) => ({
-        ...config,
-        departmentId: seats.get(config.id) ?? config.departmentId,
-      })),
+      agents: Array.from(agents, (agent) => agent.config)
+        // Only a CEO can reach others. They would pass for colleagues, whose names they may have.
+        .filter((other) => config.agentRole === 'ceo' || isSameOrg(other, config))
+        .map((other) => ({ ...other, departmentId: seats.get(other.id) ?? other.departmentId })),
       department: departments.get(config.departmentId) ?? null,
       findDepartment: (departmentId) => departments.get(departmentId) ?? null,
     })

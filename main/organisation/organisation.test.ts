@@ -98,7 +98,7 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
 })
 
 test('a new team, in which nobody has a seat yet, is told whom each reports to', async (t) => {
-  const { department, hire, orgChart, office, managerSeats } = await openCompany(t)
+  const { department, hire, orgChart, orgChartOperations, office, managerSeats } = await openCompany(t)
   const sectionId = department('Promotion').id
   const ada = await hire('Ada', { sectionId, isManager: true })
   const bob = await hire('Bob', { sectionId, isManager: true, parentAgentId: ada.id })
@@ -113,7 +113,10 @@ test('a new team, in which nobody has a seat yet, is told whom each reports to',
     ['Ada', '', 'Cleo'],
     ['Bob', 'Ada', ''],
   ])
-  assert.match(orgChart.buildSelfAwarenessPreamble(cleo), /^You report to: Bob\.\nYour peers: Ada \(Agent\)$/m)
+  await hire('Bob', { orgId: orgChartOperations.createOrg('Second').id })
+  const told = orgChart.buildSelfAwarenessPreamble(cleo)
+  assert.match(told, /^You report to: Bob\.\nYour peers: Ada \(Agent\)$/m)
+  assert.equal(told.match(/^- Bob /gm)?.length, 1)
   assert.deepEqual(
     [ada, cleo].map(({ id }) => team.findManagerOf(id)?.name),
     [undefined, 'Bob'],
