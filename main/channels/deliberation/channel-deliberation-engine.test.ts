@@ -195,7 +195,7 @@ test('an agent that works again after a failure is heard like the others', async
   assert.equal(deliberationStore.getActiveDeliberationSession(channel.id)!.status, 'active')
 })
 
-test('a declared position holds whatever the reasons read like', async () => {
+test('a declared position holds whatever the reasons read like, and these are no conclusion', async () => {
   const { post, channelDeliberationEngine, channelBridgeMethods, runs, pass, asked, session } = startDeliberation([
     'Anna',
     'Bruno',
@@ -207,13 +207,19 @@ test('a declared position holds whatever the reasons read like', async () => {
   asked()
   declare('anna')
   post('anna', 'The numbers are in the table, and the risk is small.')
-  ofAnna!.end()
   const stance = { deliberation_session_id: session().id, position: 'SUPPORT' }
   const { agent_record_deliberation_position: declareFromCli } = channelBridgeMethods
   assert.ok('error' in (await declareFromCli({ ...stance, agent_id: 'stranger' })))
   assert.equal((await declareFromCli({ ...stance, agent_id: 'bruno' }))['ok'], true)
   await pass(0)
   assert.deepEqual(asked(), ['anna concludes'])
+  for (const agentId of ['anna', 'bruno']) post(agentId, 'So are the costs.')
+  ofAnna!.end()
+  await pass(0)
+  assert.equal(session().status, 'concluding')
+  const conclusion = post('anna', 'We sell it for 900 euros.')
+  assert.ok(conclusion.ok)
+  assert.partialDeepStrictEqual(session(), { status: 'concluded', conclusionMessageId: conclusion.message.id })
 })
 
 test('a deliberation ends with its time, its turns and its agents', async () => {

@@ -145,7 +145,10 @@ export class ChannelDeliberationEngine {
 
   #hearParticipant(session: DeliberationSession, { id, authorId, body }: ChannelMessage): void {
     if (session.status === 'concluding') {
-      this.markConclusionPosted(session.id, authorId, id)
+      const runs = this.#runsOf(session)
+      // All worked at the last round at the same time. What they still say in it would end the talk without a decision.
+      const isWriting = runs.every((run) => run.isConclusion === (run.agentId === authorId))
+      if (isWriting || !runs.some((run) => run.isConclusion)) this.markConclusionPosted(session.id, authorId, id)
       return
     }
     const { position, kind } = classifyDeliberationStance(toPlainWords(body))
