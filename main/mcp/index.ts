@@ -6,6 +6,7 @@ export { CustomMcpServerStore } from './custom-servers/custom-mcp-server-store.t
 export { CustomMcpServers, toPublicCustomMcpServer } from './custom-servers/custom-mcp-servers.ts'
 export { McpConnectionPrefs } from './custom-servers/mcp-connection-prefs.ts'
 export { McpClient, type McpToolError } from './mcp-client.ts'
+export { userMcpTools } from './section-servers/agent-tools.ts'
 export { SectionMcpTools } from './section-servers/section-mcp-tools.ts'
 export { McpOAuthManager } from './sign-in/mcp-oauth-manager.ts'
 export { McpServerStatuses } from './status/mcp-server-statuses.ts'

@@ -12,6 +12,7 @@ import {
 import { ApprovalIds } from '../agents/runtime/run/approvals.ts'
 import { ModelCalls } from '../agents/runtime/run/model-calls.ts'
 import type { Frame } from '../app/frame.ts'
+import { userMcpTools } from '../mcp/index.ts'
 import type { createAgentServices } from './agent-services.ts'
 import { createAgentTools } from './agent-tools.ts'
 import type { createBrowserServices } from './browser-services.ts'
@@ -54,6 +55,7 @@ export function createAgentRuns(dependencies: Dependencies) {
     approvalIds: new ApprovalIds(now),
     getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
     listConnectedConnectors: () => connectedApps.list(),
+    listUserMcpTools: () => userMcpTools(dependencies.mcpClient),
     getComputerUseFragment: () => (desktopController.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher),
     windows: shell.windows,
     tellOutside: (context, text) => dependencies.accountSubscriptions.tellOutside(context, text),

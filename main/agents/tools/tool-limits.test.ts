@@ -11,11 +11,19 @@ const tool = (name: string) => ({
 })
 const { signal } = new AbortController()
 
-test('an agent reaches all tools of its MCP servers, the last ones through one more', async () => {
+test('an agent reaches all tools of its MCP servers and those of the user, the last ones through one more', async () => {
   const ofServers = Array.from({ length: 200 }, (_, index) => tool(`mcp_a_${index}`))
-  const offered = keepSendableTools([tool('execute_command'), tool('bad name'), ...ofServers], () => {})
+  const offered = keepSendableTools(
+    [tool('execute_command'), tool('bad name'), ...ofServers],
+    [tool('mcp_b')],
+    () => {},
+  )
   assert.deepEqual([offered.length, offered[0]!.name, offered.at(-1)!.name], [128, 'execute_command', 'use_mcp_tool'])
   const call = { name: 'mcp_a_199', arguments: '{"a":1}' }
   assert.deepEqual(await offered.at(-1)!.execute('1', call, signal), toolTextResult('mcp_a_199{"a":1}'))
-  assert.equal(keepSendableTools(ofServers.slice(0, 128), () => {}).at(-1)!.name, 'mcp_a_127')
+  assert.deepEqual(
+    await offered.at(-1)!.execute('2', { name: 'mcp_b', arguments: '{}' }, signal),
+    toolTextResult('mcp_b{}'),
+  )
+  assert.equal(keepSendableTools([tool('mcp_a')], [], () => {}).length, 1)
 })

@@ -9,10 +9,14 @@ const MAX_DESCRIPTION_LENGTH = 1_024
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,64}$/
 
 /**
- * Tarvio's own tools come first; the agent's and those of MCP servers get the room that is left, and what has none is reached
- * through one more. Each name once.
+ * Tarvio's own tools come first; the agent's and those of MCP servers get the room that is left. What has none is reached through
+ * one more, as are the `further` ones: each run would pay for their descriptions. Each name once.
  */
-export function keepSendableTools(tools: AgentTool[], log: (message: string) => void): AgentTool[] {
+export function keepSendableTools(
+  tools: AgentTool[],
+  further: AgentTool[],
+  log: (message: string) => void,
+): AgentTool[] {
   const named = new Map(tools.toReversed().map((tool) => [tool.name, tool]))
   const sendable = tools.filter((tool) => named.get(tool.name) === tool && TOOL_NAME.test(tool.name))
   const refused = tools.filter((tool) => !sendable.includes(tool)).map(({ name }) => cutText(name, 64))
@@ -20,8 +24,8 @@ export function keepSendableTools(tools: AgentTool[], log: (message: string) => 
 
   let room = MAX_TOOLS - 1 - sendable.filter(({ name }) => isAgentToolName(name)).length
   const kept = sendable.filter(({ name }) => isAgentToolName(name) || room-- > 0)
-  const further = sendable.filter((tool) => !kept.includes(tool))
-  const offered = further.length > 1 ? [...kept, furtherTool(further)] : sendable
+  const others = [...sendable.filter((tool) => !kept.includes(tool)), ...further]
+  const offered = others.length > 0 ? [...kept, furtherTool(others)] : kept
   return offered.map((tool) => ({ ...tool, description: cutText(tool.description, MAX_DESCRIPTION_LENGTH) }))
 }
 

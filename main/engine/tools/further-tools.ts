@@ -18,10 +18,8 @@ export function declareFurtherTools(tools: Tool[]) {
       type: 'object' as const,
       properties: {
         name: { type: 'string', enum: tools.map(({ name }) => name) },
-        arguments: {
-          type: 'string',
-          description: 'Those of the tool, as a JSON object, such as {"id": 7}, or {} for none.',
-        },
+        // Of no type: some models write the object itself, others its text.
+        arguments: { description: 'Those of the tool, as a JSON object, such as {"id": 7}, or {} for none.' },
       },
       required: ['name'],
     },

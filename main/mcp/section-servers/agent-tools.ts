@@ -8,6 +8,8 @@ import { keepWhole } from '../../engine/tools/keep-whole.ts'
 import { toFittingJson } from '../../engine/turn/tool-output.ts'
 import { pictureForModels } from '../../files/smaller-picture.ts'
 import { jsonSchemaToToolParameters } from '../../providers/completions/plain-parameters.ts'
+import { MAY_BE_DONE } from '../../unanswered-act.ts'
+import type { McpClient } from '../mcp-client.ts'
 import { readFailure } from '../mcp-errors.ts'
 import { shortenToolName } from '../tool-names.ts'
 import { type McpPicture, readMcpResult } from '../tool-results.ts'
@@ -46,6 +48,18 @@ export function mcpToolsToAgentTools(
       }
     },
   }))
+}
+
+/** Those of the servers that the user has added for everybody. */
+export function userMcpTools(client: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>): AgentTool[] {
+  return client.getAllDiscoveredTools().flatMap(({ serverId, tool }) => {
+    const callTool = async (name: string, args: object, signal: AbortSignal) => {
+      const result = await client.callTool(serverId, name, args, signal)
+      if (!('code' in result) || result.isError !== true) return result
+      throw new Error(result.code === 'TIMEOUT' ? `The server gave no answer. ${MAY_BE_DONE}` : String(result.message))
+    }
+    return mcpToolsToAgentTools([tool], { callTool }, serverId)
+  })
 }
 
 function agentMcpToolName(text: string): string {

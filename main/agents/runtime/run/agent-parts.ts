@@ -35,6 +35,8 @@ export type RunServices = PromptServices & {
   runBriefs: Pick<RunBriefs, 'writeRunBrief' | 'condenseRunBriefs'>
   agentTools: AgentToolCatalogue
   agentMcpTools: AgentMcpTools
+  /** The tools of the MCP servers that the user has added for everybody. */
+  listUserMcpTools: () => AgentTool[]
   embeddedBrowserManager: AgentBrowsing
   desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
   broadcastToWindows: PushToPages

@@ -3,11 +3,11 @@ import { describeClickupTimes } from '../../../../connectors/index.ts'
 
 export function buildConnectorAccessPrompt(connectorIds: string[]): string {
   if (connectorIds.length === 0) {
-    return 'No connectors are currently authenticated. If the user asks for a service (Gmail, Slack, Notion, GitHub, etc.) that needs one, tell them to connect it from the global Connectors page first.'
+    return 'No connectors are currently authenticated. If the user asks for a service (Gmail, Slack, Notion, GitHub, etc.) that needs one and is not among your tools, tell them to connect it from the global Connectors page first.'
   }
   return `You have access to every connector the user has authenticated globally — currently: ${connectorIds.map(connectorDisplayName).join(', ')}.
 
-Use the connector that fits the task. For a service that is not in this list, send the user to the global Connectors page. Never pretend that a listed service is unavailable.`
+Use the connector that fits the task. For a service that is neither in this list nor among your tools, send the user to the global Connectors page. Never pretend that a listed service is unavailable.`
 }
 
 export function buildConnectedServicesSection(connectorIds: string[]): string {

@@ -25,9 +25,11 @@ export class RunTools {
     const { agent, services } = this.#setting.parts
     if (!services.modelCalls.takesTools(agent.config.model)) return
     await services.agentTools.refreshCustomTools(this.#setting)
-    const tools = [...services.agentTools.buildTools(this.#setting, 'current'), ...(await this.#listMcpTools())]
+    const own = services.agentTools.buildTools(this.#setting, 'current')
+    // Whoever may use the user's connected services may use these, too.
+    const ofUser = own.some(({ name }) => name === 'pipedream_api') ? services.listUserMcpTools() : []
     const log = (message: string) => services.log(`[${agent.config.name}] ${message}`)
-    this.#list = keepSendableTools(tools, log).map(this.#wrap)
+    this.#list = keepSendableTools([...own, ...(await this.#listMcpTools())], ofUser, log).map(this.#wrap)
   }
 
   /**
