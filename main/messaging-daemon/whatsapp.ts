@@ -43,6 +43,8 @@ const SERVER = 'wss://web.whatsapp.com/ws/chat'
 const SECOND_MS = 1_000
 /** After a sleep or in another network nobody answers a goodbye, for which the library would wait half a minute. */
 const GOODBYE_TIMEOUT_MS = 1_000
+/** Longer than the library needs to notice that the connection is gone. */
+const CONFIRMATION_TIMEOUT_MS = 90_000
 /** The server has refused the version that the library was made for. */
 const OUTDATED = 405
 
@@ -57,7 +59,7 @@ type Dependencies = { credentials: CredStore; keysPath: string; log: (message: s
 
 export class WhatsAppConnector implements Connector {
   readonly #dependencies: Dependencies
-  #socket: WASocket | null = null
+  #connection: { socket: WASocket; ended: Promise<void> } | null = null
   #version: WAVersion | null = null
 
   constructor(dependencies: Dependencies) {
@@ -83,8 +85,8 @@ export class WhatsAppConnector implements Connector {
       markOnlineOnConnect: false, // or the phone would show no notifications any more
       shouldIgnoreJid: (jid) => creds.me !== undefined && !isOwnChat(jid, creds),
     })
-    this.#socket = socket
     const ended = Promise.withResolvers<void>()
+    this.#connection = { socket, ended: ended.promise }
     const stop = () => ended.resolve()
     signal.addEventListener('abort', stop)
     // Saved in order, and before the connection counts as ended: the keys would no longer fit.
@@ -119,7 +121,7 @@ export class WhatsAppConnector implements Connector {
       await ended.promise
     } finally {
       signal.removeEventListener('abort', stop)
-      this.#socket = null
+      this.#connection = null
       await lastSave
       const end = Promise.resolve(socket.end(undefined)).catch(() => {})
       await Promise.race([end, pause(GOODBYE_TIMEOUT_MS)])
@@ -132,7 +134,7 @@ export class WhatsAppConnector implements Connector {
   }
 
   async sendFile(threadKey: string, file: OutgoingFile): Promise<void> {
-    if (!this.#socket) throw new Error('WhatsApp is not connected')
+    if (!this.#connection) throw new Error('WhatsApp is not connected')
     // What the upload fails with does not tell whether another try would help, and the next answers wait.
     await this.#sendContent(threadKey, whatsAppFile(file)).catch((error) => {
       throw new FinalError(errorMessage(error))
@@ -148,9 +150,14 @@ export class WhatsAppConnector implements Connector {
     return downloadMediaMessage({ key: {}, message }, 'buffer', {})
   }
 
+  /** Fails where the connection breaks before the server has confirmed it: an answer would be lost in a dead one. */
   async #sendContent(threadKey: string, content: AnyMessageContent) {
-    if (!this.#socket) throw new Error('WhatsApp is not connected')
-    await this.#socket.sendMessage(threadKey, content, { messageId: createAnswerId() })
+    if (!this.#connection) throw new Error('WhatsApp is not connected')
+    const { socket, ended } = this.#connection
+    const messageId = createAnswerId()
+    const confirmed = socket.waitForMessage(messageId, CONFIRMATION_TIMEOUT_MS)
+    const lost = ended.then(() => Promise.reject(new Error('The connection to WhatsApp has ended')))
+    await Promise.race([Promise.all([socket.sendMessage(threadKey, content, { messageId }), confirmed]), lost])
   }
 
   #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost, change?: InboundMessage['change']) {

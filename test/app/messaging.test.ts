@@ -124,13 +124,16 @@ test('what is written on WhatsApp while an earlier answer waits for the connecti
       if (status === 'pairing') setImmediate(() => whatsApp.scan(session.pairingCode!))
       if (status !== 'connected') return
       if (++connections === 1) whatsApp.writeWhileAway('And the asters?')
-      else void connector.send('4900@s.whatsapp.net', 'Red tulips.')
+      else if (connections === 2) void connector.send('4900@s.whatsapp.net', 'Red tulips.')
     },
     now: Date.now,
     log: (line) => t.diagnostic(line),
   })
   t.after(() => session.close())
   assert.equal(await received.promise, 'And the asters?')
+
+  whatsApp.breakAtAnswers()
+  await assert.rejects(connector.send('4900@s.whatsapp.net', 'White asters.')) // so it is sent again
 })
 
 async function prepare(t: TestContext) {

@@ -48,6 +48,7 @@ export async function startWhatsApp(outside: Outside) {
 
   let missed = ''
   let isBusy = true // for the first connection
+  let isBreaking = false
   const server = new WebSocketServer({
     server: outside.server,
     path: '/web.whatsapp.com/ws/chat',
@@ -82,6 +83,10 @@ export async function startWhatsApp(outside: Outside) {
     const [first] = Array.isArray(node.content) ? node.content : []
     if (first?.tag === 'pair-device-sign') return send({ tag: 'stream:error', attrs: { code: '515' } })
     if (node.tag === 'message') {
+      if (isBreaking) {
+        for (const socket of server.clients) socket.terminate()
+        return
+      }
       const { attrs, content } = findEncrypted(node)[0]! // the others are for the phone under its other name
       const type = attrs['type'] as 'pkmsg' | 'msg'
       const plain = await phone.signal.decryptMessage({ jid: APP, type, ciphertext: content as Uint8Array })
@@ -127,6 +132,10 @@ export async function startWhatsApp(outside: Outside) {
     writeWhileAway(text: string) {
       missed = text
       live!({ tag: 'stream:error', attrs: { code: '515' } })
+    },
+    /** The connection breaks at each answer from now on, which the phone never gets. */
+    breakAtAnswers() {
+      isBreaking = true
     },
     unlink() {
       const content = [{ tag: 'conflict', attrs: { type: 'device_removed' } }]
