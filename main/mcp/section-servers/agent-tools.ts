@@ -11,7 +11,7 @@ import { jsonSchemaToToolParameters } from '../../providers/completions/plain-pa
 import { MAY_BE_DONE } from '../../unanswered-act.ts'
 import type { McpClient } from '../mcp-client.ts'
 import { readFailure } from '../mcp-errors.ts'
-import { shortenToolName } from '../tool-names.ts'
+import { buildMcpToolName, shortenToolName } from '../tool-names.ts'
 import { type McpPicture, readMcpResult } from '../tool-results.ts'
 import type { AgentMcpClient } from './agent-mcp-client.ts'
 
@@ -58,7 +58,8 @@ export function userMcpTools(client: Pick<McpClient, 'getAllDiscoveredTools' | '
       if (!('code' in result) || result.isError !== true) return result
       throw new Error(result.code === 'TIMEOUT' ? `The server gave no answer. ${MAY_BE_DONE}` : String(result.message))
     }
-    return mcpToolsToAgentTools([tool], { callTool }, serverId)
+    const name = buildMcpToolName(serverId, tool.name)
+    return mcpToolsToAgentTools([tool], { callTool }, serverId).map((ofAgent) => ({ ...ofAgent, name }))
   })
 }
 

@@ -27,6 +27,7 @@ const calls: [name: string, input: ToolInput | undefined, description: string][]
   ['mcp__files__list_pages', {}, 'List pages'],
   ['mcp_custom_docs-m3x1_get-structured_content', {}, 'Get structured content'],
   ['mcp_custom_docs-m3x1_take-screenshot', {}, 'Take screenshot'],
+  ['use_mcp_tool', { name: 'mcp_custom_docs-m3x1_list_pages' }, 'List pages'],
   ['tarvio_memory_read', undefined, 'Recalling from memory'],
   ['Tarvio action', undefined, 'Action'],
   ['orb_todo_add_item', {}, 'Orb: add item'],

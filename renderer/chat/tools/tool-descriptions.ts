@@ -11,6 +11,7 @@ type Read = (...names: string[]) => string
 type Descriptions = Readonly<Record<string, (read: Read, input: ToolInput) => string>>
 
 const DESCRIPTIONS: Descriptions = {
+  use_mcp_tool: (read) => humanToolVerb(read('name')),
   Read: (read) => describeFileRead(read('file_path', 'path')),
   read_file: (read) => describeFileRead(read('path')),
   Edit: (read) => `Editing ${fileName(read('file_path'))}`,
