@@ -38,7 +38,7 @@ export const SKILL_TOOL_DEFINITIONS = {
     required: ['action', 'name', 'rationale'],
   },
   install_skill: {
-    description: 'Search for and manage MCP skills. Skills extend your capabilities with new tools.',
+    description: 'Lists the installed skills, and tells how the user gets another.',
     parameters: {
       action: { type: 'string', enum: ['search', 'list_installed'], description: 'What to do' },
       query: { type: 'string', description: 'What to search for' },

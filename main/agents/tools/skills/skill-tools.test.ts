@@ -51,5 +51,8 @@ test('an agent sees which MCP skills it has', async (t) => {
   assert.match(await call('install_skill', { action: 'list_installed' }), /^No skills installed yet/)
   config.triggers = ['a', 'b'].map((id) => ({ id, type: 'mcp', enabled: true, config: {} }))
   assert.equal(await call('install_skill', { action: 'list_installed' }), 'a, b')
-  assert.match(await call('install_skill', { action: 'search', query: 'pdf' }), /^Skill registry search for "pdf" — /)
+  assert.match(
+    await call('install_skill', { action: 'search', query: 'pdf' }),
+    /install one for "pdf" in Tarvio's marketplace/,
+  )
 })

@@ -62,10 +62,11 @@ export function createSkillTools({ agentSkillStore, agentSopStore, ...dependenci
 
     install_skill({ action, query }, { parts }) {
       if (action === 'search') {
-        return `Skill registry search for "${textOf(query)}" — registry integration coming soon. For now, ask the user to configure MCP servers in your section settings.`
+        return `You cannot install skills yourself. Ask the user to install one for "${textOf(query)}" in Tarvio's marketplace, and then call read_skill.`
       }
       const installed = parts.agent.config.triggers.filter(({ type }) => type === 'mcp').map(({ id }) => id)
-      return installed.join(', ') || 'No skills installed yet. Skill registry integration coming soon.'
+      const names = [...installed, ...skillManager.getAll().map(({ name }) => name)]
+      return names.join(', ') || 'No skills installed yet.'
     },
   } satisfies AgentToolExecutors
 }
