@@ -55,6 +55,8 @@ export async function runTarvioCuaMcpServer({
   const server = {
     name: 'tarvio-cua',
     version: options.serverVersion,
+    instructions:
+      "The user's desktop, a browser for any website, and the user's agents, their channels and deliveries.",
     listTools: () => [
       ...CUA_MCP_TOOLS,
       ...Object.entries({ ...tools, ...browserTools }).map(

@@ -12,6 +12,7 @@ async function talk(...pieces: (string | Buffer)[]): Promise<string> {
   const server = {
     name: 'test',
     version: '1',
+    instructions: 'Echoes',
     listTools: () => [{ name: 'echo', description: '', inputSchema: { properties: { text: { type: 'string' } } } }],
     async callTool(name: string, { text }: Record<string, unknown>, signal: AbortSignal) {
       if (name === 'wait') await once(signal, 'abort')
@@ -84,7 +85,11 @@ test('failures carry a code; notifications are not answered, but may take a call
     { method: 'notifications/cancelled', params: { requestId: 5 } },
   ]
   const answer = await talk(`${messages.map((message) => JSON.stringify(message)).join('\nno JSON\n')}\n`)
-  const initialized = { capabilities: { tools: {} }, serverInfo: { name: 'test', version: '1' } }
+  const initialized = {
+    capabilities: { tools: {} },
+    serverInfo: { name: 'test', version: '1' },
+    instructions: 'Echoes',
+  }
   assert.deepEqual(
     answer
       .trim()

@@ -13,6 +13,8 @@ export type McpTool = { name: string; description: string; inputSchema: object }
 export type McpServer = {
   name: string
   version: string
+  /** What its tools are for: some clients show their models no more than this until they search for a tool. */
+  instructions: string
   listTools(): McpTool[] | Promise<McpTool[]>
   /** Answers the reply's `result`. The signal fires when the client takes the call back. */
   callTool(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<object>
@@ -89,6 +91,7 @@ async function handle(
         protocolVersion: typeof protocolVersion === 'string' ? protocolVersion : PROTOCOL_VERSION,
         capabilities: { tools: {} },
         serverInfo: { name: server.name, version: server.version },
+        instructions: server.instructions,
       }
     }
     case 'ping':

@@ -158,6 +158,7 @@ export async function runTarvioCapabilitiesMcpServer(options: Options): Promise<
   const server = {
     name: 'tarvio-capabilities',
     version: serverVersion,
+    instructions: 'Draws, makes and edits pictures, makes films, speaks texts and transcribes recordings.',
     listTools() {
       ensureMediaProviders()
       return Object.entries(TOOLS)

@@ -26,6 +26,7 @@ export async function runTarvioVaultMcpServer(options: Options): Promise<void> {
   const server = {
     name: 'tarvio-vault',
     version: options.serverVersion,
+    instructions: 'What Tarvio remembers of the user and their work.',
     listTools: () => VAULT_MCP_TOOLS.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
     async callTool(name: string, args: Record<string, unknown>) {
       requireSameAccount()
