@@ -211,9 +211,10 @@ test('a declared position holds whatever the reasons read like, and these are no
   const { agent_record_deliberation_position: declareFromCli } = channelBridgeMethods
   assert.ok('error' in (await declareFromCli({ ...stance, agent_id: 'stranger' })))
   assert.equal((await declareFromCli({ ...stance, agent_id: 'bruno' }))['ok'], true)
+  post('bruno', 'So are the costs.')
   await pass(0)
   assert.deepEqual(asked(), ['anna concludes'])
-  for (const agentId of ['anna', 'bruno']) post(agentId, 'So are the costs.')
+  for (const agentId of ['anna', 'bruno']) post(agentId, 'We could ask for more.')
   ofAnna!.end()
   await pass(0)
   assert.equal(session().status, 'concluding')

@@ -148,7 +148,8 @@ export class ChannelDeliberationEngine {
       const runs = this.#runsOf(session)
       // All worked at the last round at the same time. What they still say in it would end the talk without a decision.
       const isWriting = runs.every((run) => run.isConclusion === (run.agentId === authorId))
-      if (isWriting || !runs.some((run) => run.isConclusion)) this.markConclusionPosted(session.id, authorId, id)
+      const isAwaited = this.#timers.has(session.id) || runs.some((run) => run.isConclusion)
+      if (isWriting || !isAwaited) this.markConclusionPosted(session.id, authorId, id)
       return
     }
     const { position, kind } = classifyDeliberationStance(toPlainWords(body))

@@ -35,7 +35,7 @@ ${stanceLines(briefing) || '- none'}
 Recent channel messages:
 ${formatDeliberationTranscript(briefing)}
 
-Give the final decision in one channel post: why it won, any blocker that still matters, and the next owner or action. Do not reopen the debate unless a clear blocking issue is unresolved.`
+Give the final decision in one channel post: why it won, any blocker that still matters, and the next owner or action. A colleague who is to do something hears of it only when you mention them with "@" and their name. Do not reopen the debate unless a clear blocking issue is unresolved.`
 }
 
 /** Answers the task of each agent. */
@@ -57,7 +57,7 @@ ${formatDeliberationTranscript(briefing)}
 
 Do whatever research your role needs, then post a visible contribution in the channel: answer specific claims, add evidence, challenge weak assumptions, concede when another agent is right, or move toward consensus. Do not repeat settled points; advance one open loop. Do not post call-out or nag messages: the channel scheduler wakes the other agents.
 
-After posting, call record_deliberation_position with SUPPORT, BLOCK, STAND_ASIDE or OPEN. When you block, give the concrete blocking issue. Never write a visible stance or position line in the channel.`
+After posting, call record_deliberation_position: SUPPORT once you agree with an answer that a colleague has given, OPEN while you hold another one, STAND_ASIDE when you leave it to the others, or BLOCK, with the concrete blocking issue, when you cannot accept what they want. Never write a visible stance or position line in the channel.`
   return (agentId) => {
     const stance = (positions[agentId]?.position ?? 'open').toUpperCase()
     return `${opening}\n\nYour current stance: ${stance}\n\n${closing}`
