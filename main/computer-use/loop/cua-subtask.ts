@@ -100,7 +100,7 @@ export class CuaSubtask {
     const hasChosenWindow = step.actions.some(({ type, tier }) => type === 'focus_window' && tier !== undefined)
     const needsPicture = isSeenInPictures(step.actions)
     const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow, needsPicture })
-    if (!this.#verify(before, step).verified || this.#isInMotion(step)) {
+    if (!this.#verify(before, step).verified || this.#isInMotion(before, step)) {
       await wait(SLOW_OUTCOME_MS, undefined, { signal })
       await this.#sight.lookOnceMore()
     }
@@ -202,9 +202,11 @@ export class CuaSubtask {
   }
 
   /** With a dialog that is still there after its answer, or of which only the elements tell yet. */
-  #isInMotion({ actions }: CuaStepRecord): boolean {
+  #isInMotion(before: Sight, { actions }: CuaStepRecord): boolean {
     const { reading, frontmostApp, activeWindow } = this.#sight.current
-    if (reading.appName && reading.appName !== frontmostApp) return true
+    // Elements and windows may have a different name for the same program.
+    const hasOtherElements = reading.appName !== before.reading.appName
+    if (hasOtherElements && frontmostApp === before.frontmostApp) return true
     const isAnswer = ['click', 'key'].includes(actions.at(-1)?.type ?? '')
     return isAnswer && activeWindow?.isModal === true
   }
