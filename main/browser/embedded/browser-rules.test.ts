@@ -6,6 +6,7 @@ import { classifyBrowserTask } from './domain-memory.ts'
 import { EscalationLedger, type Strategy } from './escalation-ledger.ts'
 import { isGroundingAmbiguous, nameMatchScore } from './grounding.ts'
 import { classifyIrreversibleAction } from './irreversible-actions.ts'
+import { PageNotices } from './page-notices.ts'
 import { describeResult } from './result-content.ts'
 import { pickPrimaryRequest } from './submissions.ts'
 
@@ -129,4 +130,20 @@ test('a model reads where its click has led', () => {
   const text = 'Clicked\nThe page is now: Cart (https://shop.example/cart)'
   assert.deepEqual(read('Clicked', true), [{ type: 'text', text }])
   assert.deepEqual(read('Clicked', false), [{ type: 'text', text: 'Clicked' }])
+})
+
+test('doing the same again means yes only to a question that the user was told of', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 })
+  const notices = new PageNotices()
+  const dialog = { type: 'confirm', message: 'Delete all?' } as const
+  const clickAsUser = () => {
+    t.mock.timers.tick(2_000)
+    notices.noteUserInput()
+    const isConfirmed = notices.isConfirmedByUser(dialog)
+    notices.noteDialog(dialog, isConfirmed)
+    return isConfirmed
+  }
+  notices.beginAction()
+  notices.noteDialog(dialog, false)
+  assert.deepEqual([clickAsUser(), clickAsUser()], [false, true])
 })

@@ -16,8 +16,8 @@ const INPUT_MS = 5_000
 export class PageNotices {
   #untold: string[] = []
   #latest = { text: '', at: 0 }
-  /** Whether something is really wanted, which was answered no. */
-  #declined = { question: '', at: 0 }
+  /** Whether something is really wanted, which was answered no. The time is 0 where the agent was asked. */
+  #declined = { question: '', toldUserAt: 0 }
   #userActedAt = 0
 
   // ---- what happens
@@ -25,7 +25,7 @@ export class PageNotices {
   noteDialog(dialog: Dialog, wasAccepted: boolean): void {
     this.note(describeDialog(dialog, wasAccepted))
     if (dialog.type !== 'confirm' || wasAccepted) return
-    this.#declined = { question: quote(dialog.message), at: Date.now() }
+    this.#declined = { question: quote(dialog.message), toldUserAt: this.#isUserAtWork ? Date.now() : 0 }
     if (this.#isUserAtWork) this.#latest.text += ' For yes, do the same again.'
   }
 
@@ -49,7 +49,7 @@ export class PageNotices {
   // ---- for the agent
 
   beginAction(): void {
-    this.#declined = { question: '', at: 0 }
+    this.#declined = { question: '', toldUserAt: 0 }
     this.#userActedAt = 0
   }
 
@@ -70,8 +70,8 @@ export class PageNotices {
 
   /** The user has read what the page asks, and does the same again. */
   isConfirmedByUser({ message }: Dialog): boolean {
-    const { question, at } = this.#declined
-    const since = Date.now() - at
+    const { question, toldUserAt } = this.#declined
+    const since = Date.now() - toldUserAt
     return this.#isUserAtWork && question === quote(message) && since > READING_MS && since < VALID_MS
   }
 
