@@ -253,7 +253,8 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
   const seen = focused && (await describeElement(tab, focused))
   if (!seen) return null
   const descriptor = (seen.tagName.includes('-') && (await describeFocusWithin(tab))) || seen
-  const { tagName, inputType, buttonType, accessibleName, text } = descriptor
+  const { tagName, inputType, buttonType, accessibleName, text, isOnly } = descriptor
+  const looks = [tagName, inputType, buttonType, accessibleName, text]
   // Only the address is cut: behind a long one, every button of the page would be the one that the user has confirmed.
   const address = tab.url.slice(0, MAX_ADDRESS_IN_KEY)
   const common = commonOf(descriptor)
@@ -264,7 +265,7 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
     role: roleOf(descriptor),
     accessibleName: accessibleName || text,
     text: text || accessibleName,
-    targetFingerprint: ['focused', address, tagName, inputType, buttonType, accessibleName, text].join('|'),
+    targetFingerprint: ['focused', isOnly ? 0 : focused, address, ...looks].join('|'),
     documentId,
   }
 }

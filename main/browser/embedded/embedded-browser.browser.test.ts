@@ -594,6 +594,15 @@ test('what reads alike is told apart by its row, for the agent and for the user'
   )
   await act('click', { id: deletes[1]!.id })
   assert.equal(confirmations.at(-1)!.targetLabel, 'button "Delete" in "Bob Delete"')
+
+  const pressEnterAt = async (row: number) => {
+    await evaluate(`document.querySelectorAll('button')[${row}].focus()`)
+    return act('press', { key: 'Enter' })
+  }
+  await pressEnterAt(0)
+  browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
+  assert.equal((await pressEnterAt(1)).reason, 'awaiting_confirmation', 'only the other was allowed')
+  succeeded(await pressEnterAt(0))
 })
 
 test('where a page asks whether something is really wanted, the user answers', async () => {
