@@ -13,7 +13,9 @@ export const SURROUNDINGS_SCRIPT = `function () {
   const words = wordsOf(this)
   const isOther = (element) => element !== this && wordsOf(element) === words
   const holdsOther = (part) => [].some.call(part.querySelectorAll(this.localName), isOther)
-  let row = this
-  while (row.parentNode && !holdsOther(row.parentNode)) row = row.parentNode
-  return row === this || row === root ? '' : tidy(row.innerText).slice(0, 80)
+  // What holds more text is no row, and on a long page it would take seconds to look around each part.
+  for (let row = this; row.parentNode && row.textContent.length < 5_000; row = row.parentNode) {
+    if (holdsOther(row.parentNode)) return row === this ? '' : tidy(row.innerText).slice(0, 80)
+  }
+  return ''
 }`
