@@ -43,7 +43,7 @@ function withAddresses(html: string, page: string): string {
     const [, quoted, single, bare] = HREF.exec(element) ?? []
     const href = decodeEntities(quoted ?? single ?? bare ?? '')
     const address = href.startsWith('#') ? '' : (URL.parse(href, page)?.href ?? '')
-    const isPicture = !body.replace(/<[^>]*>/g, '').trim()
+    const isPicture = !body.replace(/<[^<>]*>/g, '').trim()
     if (isPicture || told.has(address) || !address.startsWith('http')) return element
     told.add(address)
     return `<a>${body} (${address})</a>`

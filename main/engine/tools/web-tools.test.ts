@@ -40,6 +40,8 @@ test('a page is read as the text that a visitor sees', async (t) => {
   outside.on('GET page', page(results))
   const { content: linked } = await scrape_page({ url, links: true }, turn)
   assert.equal(linked, `One\n(${outside.base}/a?x=1&y=2)\nWords\nSee\nB (http://b.example/)\nor\nup\n,\nmail`)
+  outside.on('GET page', page(`<a href="/a">${'<'.repeat(1_000_000)}</a>Text`))
+  assert.partialDeepStrictEqual(await scrape_page({ url, links: true }, turn), { content: 'Text' }, 'at once')
   outside.on('GET found', page('Found'))
   const forward = `<script>go()</script><noscript><META http-equiv="refresh" content="0;URL='/found?a=1&amp;b=2'"></noscript>`
   assert.partialDeepStrictEqual(await read(page(forward)), { url: `${outside.base}/found?a=1&b=2`, content: 'Found' })
