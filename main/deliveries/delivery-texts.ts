@@ -190,7 +190,13 @@ Hard rules:
 const HAND_IN = `
   - Your last words in this run reach nobody. When you have a result for the user, call \`publish_delivery\` with it.`
 
+/** What nobody has asked for at that moment. */
+export const AUTOMATED: RunSource[] = ['cron', 'catch_up', 'heartbeat', 'webhook', 'file_watch']
+/** Models can't end without a word, and "No new mail since the last run." would be delivered each half hour. */
+const STAY_SILENT = `
+  - To end silently, answer exactly "Nothing to report.": that is not delivered.`
+
 export function buildDeliveryOutputStyle(source: RunSource): string {
   const isCausedByAgent = source === 'agent_completion' || source === 'agent_message'
-  return isCausedByAgent ? DELIVERY_OUTPUT_STYLE + HAND_IN : DELIVERY_OUTPUT_STYLE
+  return DELIVERY_OUTPUT_STYLE + (isCausedByAgent ? HAND_IN : AUTOMATED.includes(source) ? STAY_SILENT : '')
 }

@@ -29,7 +29,7 @@ import type {
   ChannelStore,
 } from '../channels/index.ts'
 import type { DeliveryStore } from './delivery-store.ts'
-import { sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
+import { AUTOMATED, sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
 import type { ReviewRouting, TellActivity } from './review-routing.ts'
 import { unfinishedTitle } from './subscriptions/notification-texts.ts'
 import type { SubscriptionService } from './subscriptions/subscription-service.ts'
@@ -43,7 +43,6 @@ const CLI_BANNER = 'YOLO mode is enabled. All tool calls will be automatically a
 const NOT_PUBLISHABLE = 'It finished, but its final output was not a publishable update.'
 /** Whoever has written to the agent is told there. */
 const ANSWERED_ELSEWHERE: RunSource[] = ['agent_message', 'peer_message', 'channel_mention', 'channel_deliberation']
-const AUTOMATED: RunSource[] = ['cron', 'catch_up', 'heartbeat', 'webhook', 'file_watch']
 const NO_OP_OUTPUTS = new Set([
   'no output',
   'acknowledged',
