@@ -18,6 +18,8 @@ import { synthesizeCrossRefEdges } from './cross-references.ts'
 import { promoteStagedMemories } from './staged-promotion.ts'
 
 const CHARACTERS_PER_TOKEN = 4
+/** Reports begin with what matters. The newest alone would else take all the room, and of five only one was ever read. */
+const LONG_OUTPUTS_READ = 5
 const MAX_CROSS_REFERENCES = 50
 /** With it begin the keys of the facts. */
 export const DREAM_KEY = 'dream:'
@@ -126,7 +128,8 @@ export class MemoryDreamer {
     const { maxInputTokens = 1_000, log } = this.#dependencies
     const place = `${scope}:${scopeId}`
     const length = maxInputTokens * CHARACTERS_PER_TOKEN
-    const outputs = cutText(recentOutputs.map((output) => cutText(output, length)).join('\n---\n'), length)
+    const beginnings = recentOutputs.map((output) => cutText(output, length / LONG_OUTPUTS_READ))
+    const outputs = cutText(beginnings.join('\n---\n'), length)
     if (!outputs.trim()) return []
     try {
       const reply = await llmCall(writePrompt(outputs))
