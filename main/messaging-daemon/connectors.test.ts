@@ -16,7 +16,7 @@ import { whatsAppFile } from './whatsapp-file.ts'
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
   const outside = await openOutside(t)
   const slack = startSlack(outside)
-  const { session, messages } = connect(t, new SlackConnector({ botToken: 'xoxb', appToken: 'xapp' }))
+  const { session, messages } = connect(t, slackBot())
   const time = await slack.mention('U1', 'a &lt; b?')
   const [first, second] = messages
   assert.equal(first!.sourceId, second!.sourceId)
@@ -38,9 +38,20 @@ test('a Slack mention is one message, answered in its thread, and the text calls
   assert.deepEqual(messages.at(-1), { ...messages.at(-2), text: 'Hello', change: 'edited' })
 })
 
+test('what was written to a Slack bot while this computer slept arrives when it wakes', async (t) => {
+  const slack = startSlack(await openOutside(t))
+  for (const text of ['Known', 'Water the asters', 'And the tulips']) slack.writeWhileAway('U1', text)
+  const { messages } = connect(t, slackBot([{ threadKey: 'DU1', sourceId: '1.1' }]))
+  await until(() => messages.length === 2)
+  assert.partialDeepStrictEqual(messages, [
+    { sourceId: '2.1', threadKey: 'DU1', group: null, text: 'Water the asters' },
+    { text: 'And the tulips' },
+  ])
+})
+
 test('an answer that Slack will never take is given up, and one that lacks a valid token is not', async (t) => {
   const outside = await openOutside(t)
-  const slack = new SlackConnector({ botToken: 'xoxb', appToken: 'xapp' })
+  const slack = slackBot()
   for (const [error, isFinal] of Object.entries({
     restricted_action: true,
     token_revoked: false,
@@ -165,6 +176,10 @@ for (const { fault, answer, status } of faults) {
     assert.equal(typeof session.state.nextRetryAt, status === 'reconnecting' ? 'number' : 'object')
     assert.doesNotMatch(session.state.lastError!, /123:abc/)
   })
+}
+
+function slackBot(latest: { threadKey: string; sourceId: string }[] = []) {
+  return new SlackConnector({ botToken: 'xoxb', appToken: 'xapp', listLatest: () => latest, log() {} })
 }
 
 async function openOutside(t: TestContext) {

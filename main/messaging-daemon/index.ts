@@ -58,7 +58,7 @@ async function start() {
   const conversations = new Conversations({ store, peers, accounts: () => accounts, bridge, downloads, now, log })
   const accounts: Accounts = new Accounts({
     store,
-    createConnector,
+    createConnector: (account, mayPair) => createConnector(account, mayPair, store),
     receive: (account, connector, message) => conversations.receive(account, connector, message),
     now,
     log,
@@ -79,7 +79,11 @@ async function start() {
 }
 
 /** What a service needs is loaded only once the user has an account there. */
-async function createConnector({ connector }: ExternalChannelAccount, mayPair: boolean): Promise<Connector | null> {
+async function createConnector(
+  { id, connector }: ExternalChannelAccount,
+  mayPair: boolean,
+  store: ExternalChannelStore,
+): Promise<Connector | null> {
   const credentials = createCredStore()
   const read = (key: string) => credentials.get(key)
   if (connector === 'telegram') {
@@ -90,7 +94,7 @@ async function createConnector({ connector }: ExternalChannelAccount, mayPair: b
     const [botToken, appToken] = [await read(SLACK_BOT_TOKEN), await read(SLACK_APP_TOKEN)]
     if (!botToken || !appToken) return null
     const { SlackConnector } = await import('./slack.ts')
-    return new SlackConnector({ botToken, appToken })
+    return new SlackConnector({ botToken, appToken, listLatest: () => store.listLatest(id), log })
   }
   if (!mayPair && !(await read(WHATSAPP_CREDENTIALS))) return null
   silenceLibraries()

@@ -26,29 +26,56 @@ const NOT_NOW = [
 /** Slack fetches what it shows of a link, also one in which a page has had the model put what the user keeps to themselves. */
 const NO_PREVIEWS = { unfurl_links: false, unfurl_media: false }
 
-type Tokens = { botToken: string; appToken: string }
+type Dependencies = {
+  botToken: string
+  appToken: string
+  /** Of each conversation with one person, the newest message that has arrived. */
+  listLatest: () => { threadKey: string; sourceId: string }[]
+  log: (message: string) => void
+}
 
 export class SlackConnector implements Connector {
-  readonly #tokens: Tokens
+  readonly #dependencies: Dependencies
 
-  constructor(tokens: Tokens) {
-    this.#tokens = tokens
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
   }
 
   async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
-    const { botToken, appToken } = this.#tokens
+    const { botToken, appToken, log } = this.#dependencies
     const me = await this.#call('auth.test', botToken, {}, signal)
     const { url } = await this.#call('apps.connections.open', appToken, {}, signal)
-    if (!isText(me.user_id) || !isText(url)) throw new Error('Slack gave no proper answer')
+    const { user_id: botId } = me
+    if (!isText(botId) || !isText(url)) throw new Error('Slack gave no proper answer')
     if (signal.aborted) return
     const workspace = isText(me.team) ? me.team : null
-    await serveSocket(outsideAddress(url), { botId: me.user_id, workspace, host, signal })
+    const connected = (name: string | null) => {
+      host.connected(name)
+      this.#readMissed(botId, host, signal).catch((error) =>
+        log(`what was written on Slack meanwhile could not be read: ${errorMessage(error)}`),
+      )
+    }
+    await serveSocket(outsideAddress(url), { botId, workspace, host: { ...host, connected }, signal })
+  }
+
+  /** Slack does not tell of it for longer than some minutes, and this computer may have slept all night. */
+  async #readMissed(botId: string, host: ConnectorHost, signal: AbortSignal) {
+    const { botToken, listLatest } = this.#dependencies
+    for (const { threadKey: channel, sourceId: oldest } of listLatest()) {
+      const query = new URLSearchParams({ channel, oldest })
+      const { messages } = await this.#call('conversations.history', botToken, query, signal)
+      const newestFirst = Array.isArray(messages) ? messages.filter(isRecord) : []
+      for (const event of newestFirst.reverse()) {
+        const message = readSlackMessage({ event: { ...event, channel, channel_type: 'im' } }, botId)
+        if (message) host.receive(message)
+      }
+    }
   }
 
   async send(threadKey: string, text: string): Promise<void> {
     const [channel, thread_ts] = threadKey.split(':')
     const message = { channel, text: writeSlackText(text), ...(thread_ts && { thread_ts }), ...NO_PREVIEWS }
-    await this.#call('chat.postMessage', this.#tokens.botToken, message)
+    await this.#call('chat.postMessage', this.#dependencies.botToken, message)
   }
 
   sendToPerson(personId: string, text: string): Promise<void> {
@@ -67,10 +94,14 @@ export class SlackConnector implements Connector {
 
   async #call(method: string, token: string, body: object, stop?: AbortSignal): Promise<Record<string, unknown>> {
     const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
+    const isForm = body instanceof URLSearchParams // what reads takes nothing else
     const response = await fetch(outsideAddress(`${API}/${method}`), {
       method: 'POST',
-      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json; charset=utf-8' },
-      body: JSON.stringify(body),
+      headers: {
+        authorization: `Bearer ${token}`,
+        ...(!isForm && { 'content-type': 'application/json; charset=utf-8' }),
+      },
+      body: isForm ? body : JSON.stringify(body),
       redirect: 'error',
       signal: stop ? AbortSignal.any([stop, timeout]) : timeout,
     }).catch((error) => {

@@ -11,6 +11,7 @@ const CHECK_MS = 20
 export function startSlack(outside: Outside) {
   const sent: Sent[] = []
   const confirmed: string[] = []
+  const missed: { channel: string; ts: string }[] = []
   let socket: WebSocket | null = null
   let nextTime = 1
 
@@ -32,6 +33,12 @@ export function startSlack(outside: Outside) {
     await json({ ok: true, ts: String(nextTime++) })(call, response)
   })
 
+  outside.on(`${api}/conversations.history`, (call, response) => {
+    const { channel, oldest } = Object.fromEntries(new URLSearchParams(`${call.body}`))
+    const messages = missed.filter((message) => message.channel === channel && Number(message.ts) > Number(oldest))
+    return json({ ok: true, messages: messages.reverse() })(call, response)
+  })
+
   const tell = async (event: object) => {
     while (!socket) await wait(CHECK_MS)
     const envelope_id = `e${nextTime++}`
@@ -44,6 +51,10 @@ export function startSlack(outside: Outside) {
     /** Resolves when the app has confirmed it. */
     write: (user: string, text: string) =>
       tell({ type: 'message', channel: `D${user}`, channel_type: 'im', user, text, ts: `${nextTime++}.1` }),
+    /** Slack has given up telling of it. */
+    writeWhileAway(user: string, text: string) {
+      missed.push({ channel: `D${user}`, ...{ type: 'message', user, text }, ts: `${nextTime++}.1` })
+    },
     /** Slack tells of it twice. */
     async mention(user: string, text: string) {
       const message = { channel: 'C1', user, text: `<@UBOT> ${text}`, ts: `${nextTime++}.1` }

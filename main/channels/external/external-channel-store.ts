@@ -282,6 +282,15 @@ export class ExternalChannelStore {
     ) as ExternalChannelMessage[]
   }
 
+  /** Of each conversation with one person, the newest message that they have written. */
+  listLatest(accountId: string): { threadKey: string; sourceId: string }[] {
+    return this.#rows(
+      `SELECT thread_key AS threadKey, source_message_id AS sourceId, max(received_at) FROM external_channel_message
+       WHERE account_id = ? AND direction = 'in' AND thread_key NOT LIKE '%:%' GROUP BY thread_key`,
+      accountId,
+    ) as ReturnType<ExternalChannelStore['listLatest']>
+  }
+
   /** 0 while there are no messages. */
   maxReceivedAt(): number {
     const [row] = this.#rows('SELECT coalesce(max(received_at), 0) AS time FROM external_channel_message')
