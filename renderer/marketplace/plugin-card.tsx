@@ -94,7 +94,7 @@ export const PluginCard = memo(function PluginCard({ plugin, expanded, onToggleE
 type ConfirmationProps = { plugin: MarketplaceItem; onConfirm: () => void; onCancel: () => void }
 
 function Confirmation({ plugin, onConfirm, onCancel }: ConfirmationProps) {
-  const { heading, targets, isCommand } = installTargetOf(plugin)
+  const { heading, targets, isCommand, note } = installTargetOf(plugin)
   return (
     <div className="plugin-card-confirmation">
       <div className="catalog-caps">{heading}</div>
@@ -103,6 +103,7 @@ function Confirmation({ plugin, onConfirm, onCancel }: ConfirmationProps) {
           <code key={target}>{target}</code>
         ))}
       </div>
+      {note && <div className="catalog-note">{note}</div>}
       <div className="plugin-card-answers">
         <Button size="small" kind="primary" onClick={onConfirm}>
           Confirm install

@@ -33,14 +33,30 @@ export function cutMessage(message: string, maxLength: number, ending: string): 
   return message.length > maxLength ? `${message.slice(0, maxLength)}${ending}` : message
 }
 
+type InstallTarget = {
+  heading: string
+  targets: string[]
+  isCommand?: true
+  /** What is left to the user. */
+  note?: string
+}
+
 /** What an installation will write or run. */
-export function installTargetOf(item: MarketplaceItem): { heading: string; targets: string[]; isCommand?: true } {
+export function installTargetOf(item: MarketplaceItem): InstallTarget {
   const { installType, installName, isSkillMd, marketplace } = item
   if (installType === 'mcp-server') {
-    return { heading: 'Will register MCP config to', targets: [`~/.tarvio/skills/${installName}/config.json`] }
+    return {
+      heading: 'Will register MCP config to',
+      targets: [`~/.tarvio/skills/${installName}/config.json`],
+      note: 'Tarvio does not start this server. Start it as its page says, then add its address as a custom connector.',
+    }
   }
   if (installType === 'slash-command') {
-    return { heading: 'Will install command to', targets: [`~/.tarvio/commands/${installName}/manifest.json`] }
+    return {
+      heading: 'Will install command to',
+      targets: [`~/.tarvio/commands/${installName}/manifest.json`],
+      note: 'Only Claude Code can run this command. Add it there as its page says.',
+    }
   }
   if (isSkillMd) {
     const folders = ['.claude', '.codex', '.gemini']
