@@ -52,7 +52,7 @@ export class ToolCalls {
     const { tools, log } = this.#dependencies
     log(`Tool call: ${name} args=${args.slice(0, 100)}`)
     const tool = tools.findTool(name, turn.session)
-    const outcome = tool ? await this.#execute(tool, args, turn) : failure(`Unknown tool: ${name}`)
+    const outcome = tool ? await this.#execute(tool, args, turn) : failure(describeMissing(name))
     const { length } = outcome.result
     if (length <= TOOL_RESULT_MAX_CHARS) return outcome
     log(`[tool] result for ${name} truncated from ${length} to ${TOOL_RESULT_MAX_CHARS} chars`)
@@ -114,6 +114,13 @@ export class ToolCalls {
       return []
     }
   }
+}
+
+/** A server that breaks down takes its tools along, of which the model was told before. */
+function describeMissing(toolName: string): string {
+  return toolName.startsWith('mcp_')
+    ? `Nothing was done: the MCP server of ${toolName} is not connected at the moment. The user sees why among their connectors.`
+    : `Unknown tool: ${toolName}`
 }
 
 export function failure(sentence: string): ToolOutcome {
