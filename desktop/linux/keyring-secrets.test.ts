@@ -13,7 +13,7 @@ unlock() { while [ -f locked ]; do sleep 0.02; done; }
 case "$*" in
   store*) unlock; echo "secret = $(cat)" >> secrets ;;
   *--unlock*) unlock; cat secrets ;;
-  *) [ -f locked ] || cat secrets ;;
+  *) echo search >> searches; [ -f locked ] || cat secrets ;;
 esac
 exit 0
 `
@@ -67,6 +67,16 @@ test('a secret whose key is locked can be read after the keyring was unlocked', 
   assert.equal(await unlocked, true)
   assert.equal(secrets.decrypt(encrypted), 'text')
   assert.equal(await secrets.unlock(), false, 'nothing more to read')
+})
+
+test('a locked keyring is searched once for hundreds of secrets', () => {
+  const encrypted = new KeyringSecrets(newKeys).encrypt('text')
+  rmSync(newKeys)
+  writeFileSync(locked, '')
+  writeFileSync(join(folder, 'searches'), '')
+  const secrets = new KeyringSecrets(newKeys)
+  for (let count = 0; count < 300; count++) assert.throws(() => secrets.decrypt(encrypted), /is locked/)
+  assert.equal(readFileSync(join(folder, 'searches'), 'utf8'), 'search\n')
 })
 
 test('a changed secret is refused', () => {

@@ -23,6 +23,8 @@ const TAG_START = NONCE_START + 12
 const TEXT_START = TAG_START + 16
 /** Usually a few milliseconds, since nothing is unlocked for it; but the keyring may have to be started first. */
 const MAX_SEARCH_MS = 2_000
+/** So long a search counts: whoever reads hundreds of secrets asks again for each that is locked. */
+const SEARCH_COUNTS_MS = 1_000
 
 type Secrets = SystemHost['secrets']
 
@@ -31,6 +33,7 @@ export class KeyringSecrets implements Secrets {
   readonly #keys: Buffer[] = []
   readonly #closing = new AbortController()
   #wasLocked = false
+  #lastSearch = { at: Number.NEGATIVE_INFINITY, hasKeyring: false }
 
   constructor(newKeyFile: string) {
     this.#newKeyFile = newKeyFile
@@ -74,10 +77,13 @@ export class KeyringSecrets implements Secrets {
   /** Answers whether secrets can be encrypted. */
   #readKeys(): boolean {
     if (existsSync(this.#newKeyFile)) this.#learnKeys(readFileSync(this.#newKeyFile, 'utf8'))
-    const options = { encoding: 'utf8', timeout: MAX_SEARCH_MS } as const
-    const { status, stdout } = spawnSync('secret-tool', UNLOCKED_KEYS, options)
-    this.#learnKeys(stdout)
-    return status === 0 || this.#keys.length > 0
+    if (performance.now() - this.#lastSearch.at > SEARCH_COUNTS_MS) {
+      const options = { encoding: 'utf8', timeout: MAX_SEARCH_MS } as const
+      const { status, stdout } = spawnSync('secret-tool', UNLOCKED_KEYS, options)
+      this.#learnKeys(stdout)
+      this.#lastSearch = { at: performance.now(), hasKeyring: status === 0 }
+    }
+    return this.#lastSearch.hasKeyring || this.#keys.length > 0
   }
 
   /** Answers whether one of them is new. */
