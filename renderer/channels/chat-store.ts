@@ -353,13 +353,13 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         }, REACTION_COUNTS_MS)
       },
       noteReactions(reactions) {
-        let { messageReactions } = get()
+        const before = get().messageReactions
+        const noted = { ...before } // once: an old channel has thousands of them
         for (const { messageId, emoji, reactor } of reactions) {
-          const reactors = messageReactions[messageId]?.[emoji] ?? []
-          if (reactors.includes(reactor)) continue
-          messageReactions = withReactors(messageReactions, messageId, emoji, [...reactors, reactor])
+          const reactors = noted[messageId]?.[emoji] ?? []
+          if (!reactors.includes(reactor)) noted[messageId] = { ...noted[messageId], [emoji]: [...reactors, reactor] }
         }
-        if (messageReactions !== get().messageReactions) set({ messageReactions })
+        if (reactions.some(({ messageId }) => noted[messageId] !== before[messageId])) set({ messageReactions: noted })
       },
       dropReaction({ messageId, emoji, reactor }) {
         const { messageReactions } = get()
