@@ -15,6 +15,8 @@ import { appendToSessionFile, writeSessionFile } from './session-file.ts'
 import { AFTER_MESSAGES, BEFORE_MESSAGES, readHead, readSession, writeHead } from './session-text.ts'
 
 const ENDING = '.json'
+/** Enough to tell when a conversation was. */
+const HEAD_BYTES = 4 * 1024
 /** Nearly always enough to hold the first prompt. */
 const OPENING_BYTES = 64 * 1024
 
@@ -123,10 +125,9 @@ export class ChatSessionFileStore implements ChatPersistence {
     const path = this.#pathOf(sessionId)
     return this.#attempt(path, () => {
       const { size } = statSync(path)
-      const text = readStart(path)
-      const { createdAt, updatedAt } = readHead(text) ?? {}
+      const { createdAt, updatedAt } = readHead(readStart(path, HEAD_BYTES)) ?? {}
       if (isTime(createdAt) && isTime(updatedAt) && !wanted({ sessionId, createdAt, updatedAt })) return undefined
-      const start = toOpening(readSession(text))
+      const start = toOpening(readSession(readStart(path, OPENING_BYTES)))
       const opening =
         start?.firstPrompt || size <= OPENING_BYTES ? start : toOpening(readSession(readFileSync(path, 'utf8')))
       return opening && { sessionId, size, ...opening }
@@ -148,10 +149,10 @@ export class ChatSessionFileStore implements ChatPersistence {
   }
 }
 
-function readStart(path: string): string {
+function readStart(path: string, length: number): string {
   const file = openSync(path, 'r')
   try {
-    const bytes = Buffer.alloc(OPENING_BYTES)
+    const bytes = Buffer.allocUnsafe(length)
     return bytes.toString('utf8', 0, readSync(file, bytes))
   } finally {
     closeSync(file)
