@@ -139,7 +139,7 @@ for (const [what, judge] of failures) {
     const { say, post, channelStore } = openOffice({ names: ['Anna', 'Bruno'], judge })
     const { id } = say('Is the door shut?')
     await settle()
-    mock.timers.tick(10_000)
+    mock.timers.tick(30_000)
     await settle()
     assert.deepEqual(
       channelStore.listReactions(id).map(({ emoji }) => emoji),
@@ -148,7 +148,7 @@ for (const [what, judge] of failures) {
     mock.timers.tick(60_000)
     const status = post('anna', 'The door is shut')
     await settle()
-    mock.timers.tick(10_000)
+    mock.timers.tick(30_000)
     await settle()
     assert.ok(status.ok)
     assert.deepEqual(channelStore.listReactions(status.message.id), [])

@@ -24,7 +24,8 @@ import type { ResponseCoordinator } from './response-coordinator.ts'
 
 const DEDUPE_WINDOW_MS = 60_000
 const MAX_REMEMBERED_TEXTS = 20
-const CLASSIFIER_TIMEOUT_MS = 10_000
+/** Free models answer one question after the other, and first end what they have begun for an agent at work. */
+const CLASSIFIER_TIMEOUT_MS = 30_000
 /** In a large channel an agent may wait for its turn until the talk has gone on. */
 const MAX_WAIT_MS = 120_000
 const RESPOND_HISTORY_DEPTH = 20

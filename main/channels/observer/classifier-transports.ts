@@ -102,6 +102,7 @@ export class ClassifierTransports {
       ],
       ...shortAnswer(model, DECISION_TOKENS, 0),
       signal,
+      isForUser: true, // behind all agents at work, it would come too late
       feature: 'agent',
       agentId: agent.id,
       taskKey: 'channel-classifier',

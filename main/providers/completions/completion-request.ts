@@ -22,6 +22,8 @@ export type CompletionRequest = {
   onCost?: (costUsd: number) => void
   // Only for whole answers:
   temperature?: number
+  /** Somebody waits for the answer. That of a stream always is. */
+  isForUser?: boolean
   response_format?: ChatCompletionCreateParams['response_format']
   max_completion_tokens?: number
   // Only for streams:

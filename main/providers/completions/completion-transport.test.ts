@@ -480,16 +480,19 @@ test('a call that is aborted in the queue disturbs no other', async () => {
   assert.equal(await read(await third), 'three')
 })
 
-test("in the queue of Ollama's cloud, the chat goes before what the user does not see", async () => {
+test("in the queue of Ollama's cloud, what the user waits for goes before the rest", async () => {
   const { transport } = createTransport()
-  outside.on(OLLAMA, chat(['one']), chat(['two']), chat(['three']), chat(['four']))
+  outside.on(OLLAMA, ...['one', 'two', 'three', 'four', 'five'].map((word) => chat([word])))
   const first = await transport.streamChatCompletion(ask('qwen3.5:cloud'))
   const hidden = [1, 2].map(() => transport.resilientCompletion(ask('qwen3.5:cloud')))
   const next = transport.streamChatCompletion(ask('qwen3.5:cloud'))
+  const judgement = transport.resilientCompletion(ask('qwen3.5:cloud', { isForUser: true }))
   assert.equal(await read(first), 'one')
   assert.equal(await read(await next), 'two')
-  const answers = (await Promise.all(hidden)).map(({ response }) => response.choices[0]?.message.content)
-  assert.deepEqual(answers, ['three', 'four'])
+  const answers = (await Promise.all([judgement, ...hidden])).map(
+    ({ response }) => response.choices[0]?.message.content,
+  )
+  assert.deepEqual(answers, ['three', 'four', 'five'])
 })
 
 test('an aborted stream never looks like a complete answer, nor does one without a word or sense', async () => {

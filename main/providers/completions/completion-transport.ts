@@ -59,7 +59,7 @@ export class CompletionTransport {
     return this.#tryProviders(request, 'non-stream attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
-      const release = await this.waitForTurn(provider, signal)
+      const release = await this.waitForTurn(provider, signal, request.isForUser)
       const record = this.#dependencies.creditTracker.beginCall()
       try {
         const response = await client.chat.completions.create(
