@@ -2,6 +2,7 @@
 import { splitAttachmentMarkers, writeAttachmentMarker } from '../../../window-bridge/attachment-markers.ts'
 import { publicTextRules, sanitizePublicAssistantText, type UserSubjects } from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { setAwakeTimeout } from '../../cli/processes/awake-timeout.ts'
 import { type ExternalContext, SMALL_MODEL_BLOCKLIST } from '../../engine/index.ts'
 import type { ExternalMessageEnvelope } from '../daemon-contract.ts'
 import { answerTextOf } from './answer-text.ts'
@@ -165,15 +166,21 @@ async function withCandidateTimeout(
   { model, timeoutMs, gone }: { model: string; timeoutMs: number; gone: AbortSignal },
 ): Promise<Outcome> {
   const late = Promise.withResolvers<never>()
-  const timer = setTimeout(() => {
-    stop()
-    late.reject(new BridgeCandidateTimeoutError(model, timeoutMs))
-  }, timeoutMs)
+  const startTimer = () =>
+    setAwakeTimeout(() => {
+      stop()
+      late.reject(new BridgeCandidateTimeoutError(model, timeoutMs))
+    }, timeoutMs)
+  let stopTimer = startTimer()
+  const restartTimer = () => {
+    stopTimer()
+    stopTimer = startTimer()
+  }
   gone.addEventListener('abort', stop)
   try {
-    return await Promise.race([ask(() => timer.refresh()), late.promise])
+    return await Promise.race([ask(restartTimer), late.promise])
   } finally {
-    clearTimeout(timer)
+    stopTimer()
     gone.removeEventListener('abort', stop)
   }
 }
