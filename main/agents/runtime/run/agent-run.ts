@@ -92,6 +92,11 @@ export class AgentRun {
     return this.context.source === 'review_request'
   }
 
+  /** Agents have many such runs each day, of which each would cost two more calls of the model, for nothing to learn. */
+  get isRoutine(): boolean {
+    return this.isReview || this.context.source === 'channel_deliberation'
+  }
+
   /** How the user's message begins. */
   get promptSnippet(): string {
     return cutText(this.task, SHOWN_OF_PROMPT)

@@ -205,12 +205,12 @@ export class AgentRunner {
   async #learn(setting: LoopSetting) {
     const { run, tools } = setting
     if (run.end) return
-    if (!run.isUserChatReply && !run.isReview && tools.list.some(({ name }) => name === 'reflect')) {
+    if (!run.isUserChatReply && !run.isRoutine && tools.list.some(({ name }) => name === 'reflect')) {
       await this.#loop
         .prompt(setting, REFLECTION_REQUEST)
         .catch((error) => this.#log(`no reflection: ${errorMessage(error)}`))
     }
-    if (!run.end && !run.isReview) await this.#aftermath.writeBrief(run)
+    if (!run.end && !run.isRoutine) await this.#aftermath.writeBrief(run)
     if (!run.end) await this.#aftermath.writeRecentRuns(run)
   }
 

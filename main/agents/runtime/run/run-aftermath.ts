@@ -29,11 +29,11 @@ export class RunAftermath {
   }
 
   /**
-   * A lesson for the playbook. That the network was away is none, nor is a review, of which those who lead have many each day:
-   * such lessons would soon take the place of all others.
+   * A lesson for the playbook. That the network was away is none, nor is a review or a round of a deliberation, of which there
+   * are many: such lessons would soon take the place of all others.
    */
-  recordLearning({ subject: task, tokensUsed, isReview }: AgentRun, { status, output }: RunOutcome): void {
-    if (isReview || (status === 'failed' && lacksService(output))) return
+  recordLearning({ subject: task, tokensUsed, isRoutine }: AgentRun, { status, output }: RunOutcome): void {
+    if (isRoutine || (status === 'failed' && lacksService(output))) return
     const { agent, services, stores } = this.#parts
     this.#try('[agent-learning] failed', () => {
       const success = status === 'success'

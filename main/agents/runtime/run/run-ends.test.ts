@@ -131,16 +131,17 @@ test('an answer counts that was complete when the time was up', async (t) => {
   assert.deepEqual([requestsBefore, requests().length], [[1], 2])
 })
 
-test('a review takes the place of no lesson, and its orders do not stand in later prompts', async (t) => {
+test('a review and a round of a deliberation take the place of no lesson, and its orders do not stand in later prompts', async (t) => {
   const { runtime, agentDir, modelAnswers, requests } = await createTestRuntime(t, {
     tools: [createTestTool('reflect')],
   })
   modelAnswers(chat(['Approved.']))
+  await runtime.run('Say what you think', { source: 'channel_deliberation' })
   await runtime.run('Review "News"\n\nRequired action: decide', { source: 'review_request' })
-  assert.equal(requests().length, 1)
+  assert.equal(requests().length, 2)
   assert.equal(existsSync(join(agentDir, 'playbook.json')), false)
   await runtime.run('Dig', { source: 'cron' })
-  const [instructions] = requests()[1]!.messages
+  const [instructions] = requests()[2]!.messages
   assert.match(instructions!.content, /Task \/ trigger:\nReview "News"\n\nOutcome:\nApproved\./)
 })
 
