@@ -136,8 +136,8 @@ test('one conclusion is asked for, although the last supporter also records its 
   conclusion!.end() // without having written one
   await pass(ROUND_MS)
   const [again] = runs
-  assert.deepEqual(asked(), ['anna concludes'])
-  channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'anna', position: 'support' })
+  assert.deepEqual(asked(), ['bruno concludes'])
+  channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'bruno', position: 'support' })
   again!.end()
   await pass(ROUND_MS)
   assert.deepEqual(asked(), [])
@@ -159,11 +159,12 @@ test('who can take part no more does not keep the others from a decision', async
 test('an agent whose runs fail neither keeps the others at work nor the conclusion from them', async () => {
   const asked: string[] = []
   const office = openOffice({
-    names: THREE,
+    names: [...THREE, 'Dora'],
     async execute(agentId, task) {
       asked.push(agentId)
       const isConclusion = task.includes('Write the final')
       if (agentId === 'carla' || (agentId === 'anna' && isConclusion)) throw new Error('No API key')
+      if (agentId === 'bruno' && isConclusion) return // it has used up its budget
       await settle()
       office.post(agentId, 'I support it')
     },
@@ -174,7 +175,7 @@ test('an agent whose runs fail neither keeps the others at work nor the conclusi
     mock.timers.tick(ROUND_MS)
   }
   assert.equal(office.deliberationStore.listDeliberationSessions(office.channel.id)[0]!.status, 'concluded')
-  assert.ok(asked.length < 8, `${asked}`)
+  assert.ok(asked.length < 10, `${asked}`)
 })
 
 test('an agent that works again after a failure is heard like the others', async () => {

@@ -391,6 +391,9 @@ export class ChannelDeliberationEngine {
           },
         },
       })
+      if (isConclusion && this.#requireSession(id).status === 'concluding') {
+        throw new Error('it has written no conclusion') // its budget may be spent
+      }
       failing.delete(agentId)
     } catch (error) {
       failing.add(agentId)
