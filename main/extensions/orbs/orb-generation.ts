@@ -89,6 +89,7 @@ export class OrbGeneration {
       model,
       messages: [{ role: 'system', content: system }, ...conversation],
       max_completion_tokens: limit(model),
+      isForUser: true,
       ...options,
     })
     return answerText(response)
