@@ -98,7 +98,7 @@ export function buildWorkspaceSnapshot(desktop: Desktop): WorkspaceSnapshot | nu
 }
 
 /** An editor writes into its title that a text has changed, and is the same window. */
-export function windowKey({ id, ownerName, title, bounds }: WorkspaceWindow): string {
+function windowKey({ id, ownerName, title, bounds }: WorkspaceWindow): string {
   if (id !== undefined) return String(id)
   const place = bounds ? [bounds.x, bounds.y, bounds.width, bounds.height].join(',') : ''
   return [ownerName ?? '', title ?? '', place].join('|')
