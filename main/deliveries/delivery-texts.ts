@@ -143,6 +143,12 @@ export function buildDeliveryThreadPrompt({ thread, current, userBody, isReply }
   ].join('\n')
 }
 
+/** What the user has said in such a task; any other task as it is. */
+export function latestMessageIn(task: string): string {
+  if (!task.startsWith('You are continuing a delivery thread.')) return task
+  return /^.*\n---\n\nLatest user message[^\n]*:\n(.*)\n\n/s.exec(task)?.[1] ?? task
+}
+
 /** How a coding CLI has to end a run that answers in a thread. */
 export function buildDeliveryThreadReplyRule(
   parent: { id: string; threadId: string },

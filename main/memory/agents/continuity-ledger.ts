@@ -1,4 +1,5 @@
 /** How an agent's runs went, so that the next one goes on where they ended and asks nothing twice. */
+import { latestMessageIn } from '../../deliveries/delivery-texts.ts'
 import { listWorkspaceFiles, readTextFiles, readTranscriptEnd, type TranscriptEntry } from './agent-files.ts'
 import {
   enterRun,
@@ -58,7 +59,7 @@ export type ContinuityEntry = {
 /** After each run that had a task or an output. */
 export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
   const { source, requestedBy } = run
-  const task = run.task.trim()
+  const task = latestMessageIn(run.task.trim()) // behind a long report, it would be cut off
   const output = run.output.trim()
   if (!task && !output) return { wrote: false, reason: 'empty_run', urls: [], artifacts: [], openQuestions: [] }
 

@@ -3,6 +3,8 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
+import { buildDeliveryThreadPrompt } from '../../deliveries/delivery-texts.ts'
 import { FileMemory } from '../notes/file-memory.ts'
 import { createTestAgent } from './agent-fixture.ts'
 import { buildContinuityMemorySection, writeContinuityLedger } from './continuity-ledger.ts'
@@ -107,7 +109,11 @@ test('however often the same task fails, the other runs stay', (t) => {
 test('however often an agent works, it knows what the user has told it', (t) => {
   const { agentDir, run, clock } = createTestAgent(t)
   const fromUser = { source: 'agent_message', requestedBy: 'user' }
-  for (const [number, text] of ['Write in German.\n\nAlways:\n- be short', 'Our company is Roses Ltd'].entries()) {
+  const current = { id: '2', title: 'Re: Sales', content: '' } as DeliveryRecord
+  const report = { ...current, id: '1', content: 'We sold roses. '.repeat(99), timestamp: 1 }
+  const userBody = 'Our company is Roses Ltd'
+  const inThread = buildDeliveryThreadPrompt({ thread: [report], current, userBody, isReply: true })
+  for (const [number, text] of ['Write in German.\n\nAlways:\n- be short', inThread].entries()) {
     writeContinuityLedger(run({ ...fromUser, runId: `chat-${number}`, task: text, output: 'Yes' }))
   }
   const work = () => {
