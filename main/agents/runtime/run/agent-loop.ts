@@ -76,6 +76,7 @@ export class AgentLoop {
           model,
           // One call of an answer may need what the one before it has done.
           toolExecution: 'sequential',
+          finishTurn: () => (run.contributions.size === 2 ? { action: 'end' } : undefined),
           // The agent may have written one.
           prepareNextTurn: ({ context }) => ({ context: { ...context, tools: tools.list as LoopTool[] } }),
           convertToLlm: () => {

@@ -57,6 +57,8 @@ export class AgentRun {
   hasReadInbox = false
   /** Outside of the agent's folder, and allowed by the user. */
   readonly placesBehindLinks = { file_read: [] as string[], file_write: [] as string[] }
+  /** To a deliberation. With both, its round is over, and the model need not be called once more to say so. */
+  readonly contributions = new Set<'post' | 'position'>()
   /** An emoji is the whole answer. */
   hasReacted = false
   /** What the agent has said on the way to its answer in a chat. */

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { chat } from '../../../../test/fakes/outside.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
+import { toolTextResult } from './tools/agent-tool.ts'
 
 const FROM_USER = { source: 'agent_message', requestedBy: 'user' } as const
 
@@ -129,6 +130,20 @@ test('an answer counts that was complete when the time was up', async (t) => {
   const result = await runtime.run('Dig', { onAnswered: () => requestsBefore.push(requests().length) })
   assert.deepEqual([result.output, result.error], ['Ready.', undefined])
   assert.deepEqual([requestsBefore, requests().length], [[1], 2])
+})
+
+test('a round of a deliberation ends as soon as the agent has posted and said where it stands', async (t) => {
+  const { runtime, modelAnswers, requests } = await createTestRuntime(t, {
+    tools: ({ run }) =>
+      (['post', 'position'] as const).map((name) =>
+        createTestTool(name, async () => toolTextResult(`${run.contributions.add(name).size} done`)),
+      ),
+  })
+  modelAnswers(chat([{ name: 'post', args: {} }]), chat([{ name: 'position', args: {} }]), chat(['Yes.']))
+  const options = { source: 'channel_deliberation' } as const
+  assert.partialDeepStrictEqual(await runtime.run('Red or white?', options), { output: '' })
+  assert.equal(requests().length, 2)
+  assert.partialDeepStrictEqual(await runtime.run('Red, then?', options), { output: 'Yes.' })
 })
 
 test('a review and a round of a deliberation take the place of no lesson, and its orders do not stand in later prompts', async (t) => {

@@ -131,7 +131,7 @@ test('an agent waits for others, but neither for itself nor after its run was st
 })
 
 test('an agent takes a stance in its own deliberation, and writes the conclusion', async (t) => {
-  const { call, channelId, beginRun, bodies, openSession, services } = await openChannel(t)
+  const { call, channelId, beginRun, getSetting, bodies, openSession, services } = await openChannel(t)
   const sessionId = openSession()
   const positions = () => services.deliberationStore.getDeliberationSession(sessionId)!.consensusState.positions
   assert.equal(
@@ -149,9 +149,11 @@ test('an agent takes a stance in its own deliberation, and writes the conclusion
   )
   assert.equal(bodies().length, 1)
   assert.match(await call('post_to_channel', { channelId, body: 'Tulips?' }), /call record_deliberation_position now/)
+  assert.deepEqual([...getSetting().run.contributions], ['post'])
   await call('post_to_channel', { channelId, body: 'Too dear.\nPosition: block - no money' })
   assert.equal(bodies().at(-1), 'Too dear.')
   assert.partialDeepStrictEqual(positions(), { ann: { position: 'block', blockingIssue: 'no money' } })
+  assert.equal(getSetting().run.contributions.size, 2)
 
   const block = { position: 'block', blockingIssue: ' ' }
   assert.equal(await call('record_deliberation_position', block), 'A block requires a concise blockingIssue.')

@@ -82,6 +82,8 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
       if (sessionId) recordStance(sessionId, stance, id, setting)
       // Without the positions of all, a deliberation goes on until its turns are used up.
       const isPositionOpen = sessionId && !stance.position && channelDeliberationEngine.isUnderWay(sessionId)
+      if (sessionId) run.contributions.add('post')
+      if (sessionId && !isPositionOpen) run.contributions.add('position')
       const next = isPositionOpen ? 'If you have not done so yet, call record_deliberation_position now. ' : ''
       return `Posted to channel (messageId: ${id}). The message is now visible to all channel members. ${next}DO NOT produce any additional text output — end your turn.`
     },

@@ -28,6 +28,7 @@ export function createDeliberationTools(dependencies: DeliberationToolDependenci
       const stance = { agentId: setting.parts.agent.config.id, position, blockingIssue }
       try {
         const { id } = channelDeliberationEngine.recordPositionFromAgent({ sessionId, ...stance })
+        setting.run.contributions.add('position')
         return `Recorded ${position} for deliberation ${id}.`
       } catch (error) {
         return toolRefusal(`Failed to record deliberation position: ${errorMessage(error)}`)
