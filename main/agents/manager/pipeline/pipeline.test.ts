@@ -24,6 +24,15 @@ test('the time of a run stands still while it waits, for one or for several', (t
   assert.equal(isOver, true)
 })
 
+test('the time of a run stands still while the computer sleeps, also where its clock goes on', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+  const clock = new RunClock(60_000, assert.fail, Date.now)
+  t.mock.timers.setTime(Date.now() + 3_600_000)
+  clock.hold()()
+  t.mock.timers.tick(49_000)
+  clock.stop()
+})
+
 test('two things that happen at once wake an agent once, unless they are about different messages, deliveries or tasks', async (t) => {
   const office = createTestManager(t, () => ({ output: 'ok' }))
   for (const id of ['ann', 'bob']) office.store({ id })

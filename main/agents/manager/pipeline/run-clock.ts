@@ -1,3 +1,6 @@
+/** A Mac counts its sleep, too, and with one long timer every run would be over as it wakes up. */
+const STEP_MS = 10_000
+
 /** Limits how long a run works. While it waits for somebody, its clock stands still. */
 export class RunClock {
   readonly #onTimeout: () => void
@@ -33,12 +36,17 @@ export class RunClock {
 
   #pause() {
     clearTimeout(this.#timer)
-    this.#leftMs -= this.#now() - this.#startedAt
+    this.#leftMs -= Math.min(this.#now() - this.#startedAt, STEP_MS)
   }
 
   #resume() {
     this.#startedAt = this.#now()
-    // A run that hangs when the app ends must not hold it up.
-    this.#timer = setTimeout(this.#onTimeout, Math.max(0, this.#leftMs)).unref()
+    const stepMs = Math.min(this.#leftMs, STEP_MS)
+    const endStep = () => {
+      this.#leftMs -= stepMs
+      if (this.#leftMs > 0) this.#resume()
+      else this.#onTimeout()
+    }
+    this.#timer = setTimeout(endStep, stepMs).unref() // a run that hangs when the app ends must not hold it up
   }
 }
