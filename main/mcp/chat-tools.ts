@@ -23,7 +23,7 @@ export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredToo
 }
 
 async function readableResult(result: Record<string, unknown>) {
-  const { text, data, pictures } = readMcpResult(result)
+  const { text, data, pictures } = await readMcpResult(result)
   const isWhole = fitsAnswer(text)
   return {
     ...(!isWhole && (await keepWhole(text))),

@@ -1,5 +1,10 @@
 /** What models read of the answers of MCP tools. */
+import { randomUUID } from 'node:crypto'
+import { writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { settle } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 
@@ -12,13 +17,13 @@ type ReadResult = {
   pictures: McpPicture[]
 }
 
-export function readMcpResult(result: unknown): ReadResult {
+export async function readMcpResult(result: unknown): Promise<ReadResult> {
   if (!isRecord(result))
     return { text: isText(result) ? result : `${JSON.stringify(result)}`, data: result, pictures: [] }
   const { content, structuredContent } = result
   const items = (Array.isArray(content) ? content : []).filter(isRecord)
   const others = items.filter((item) => !isPicture(item))
-  const texts = others.map((item) => readItem(item).trim()).filter(Boolean)
+  const texts = (await Promise.all(others.map(readItem))).map((text) => text.trim()).filter(Boolean)
   const isRepeated = isRecord(structuredContent) && repeats(texts, structuredContent)
   if (structuredContent && !isRepeated) texts.push(JSON.stringify(structuredContent))
   const text = texts.join('\n\n')
@@ -27,12 +32,18 @@ export function readMcpResult(result: unknown): ReadResult {
   return { text, data: isData ? values.flat() : text, pictures: items.filter(isPicture) }
 }
 
-/** In base64, a recording or a file tells a model nothing, and costs as much as pages of text. */
-function readItem({ data: _data, ...item }: Record<string, unknown>): string {
-  const { text, resource } = item
+async function readItem(item: Record<string, unknown>): Promise<string> {
+  const { text, blob, data = blob, ...file } = isRecord(item['resource']) ? item['resource'] : item
   if (isText(text)) return text
-  if (!isRecord(resource)) return JSON.stringify(item)
-  return isText(resource['text']) ? resource['text'] : JSON.stringify({ ...resource, blob: '[left out]' })
+  return JSON.stringify(isText(data) ? { ...file, ...(await keepFile(data, file)) } : file)
+}
+
+/** In base64, a document or a recording tells a model nothing, and costs as much as pages of text. */
+async function keepFile(data: string, { uri, mimeType }: Record<string, unknown>) {
+  const [ending = ''] = /^\.\w+$/.exec(extname(String(uri))) ?? /(?<=\/)\w+$/.exec(String(mimeType)) ?? []
+  const path = join(tmpdir(), `tarvio-file-${randomUUID()}.${ending.replace('.', '')}`)
+  const kept = await settle(writeFile(path, data, { encoding: 'base64', mode: 0o600 }))
+  return kept.ok ? { savedAs: path } : { notSaved: kept.error }
 }
 
 function isPicture(item: Record<string, unknown>): item is McpPicture {

@@ -73,7 +73,7 @@ function agentMcpToolName(text: string): string {
 
 /** Of a long text the beginning, and of a long list something of each entry as far as that is enough. */
 export async function renderMcpToolResult(result: unknown): Promise<AgentToolResult['content']> {
-  const { text, data, pictures } = readMcpResult(result)
+  const { text, data, pictures } = await readMcpResult(result)
   const shown = await Promise.all(pictures.map(showPicture))
   if (text.length <= MAX_RESULT_LENGTH) return text || !shown.length ? [{ type: 'text', text }, ...shown] : shown
   const { note } = await keepWhole(text, SHOWN_OF_OUTPUT)

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import { jsonSchemaToToolParameters } from '../../providers/completions/plain-parameters.ts'
 import { ECHO, startMcpServer } from '../mcp-server-fixture.ts'
@@ -165,8 +166,8 @@ const results = [
   },
   {
     about: 'a file that is no text',
-    result: { content: [{ type: 'resource', resource: { uri: 'a.pdf', blob: 'AAAA' } }] },
-    read: /^{"uri":"a\.pdf","blob":"\[left out\]"}$/,
+    result: { content: [{ type: 'resource', resource: { uri: 'repo://a.pdf', blob: 'AAAA' } }] },
+    read: /^{"uri":"repo:\/\/a\.pdf","savedAs":"\S+\.pdf"}$/,
   },
   { about: 'data alone', result: { content: [], structuredContent: { a: 1 } }, read: /^{"a":1}$/ },
   {
@@ -189,7 +190,9 @@ const results = [
 for (const { about, result, read } of results) {
   test(`an agent's model reads of an answer: ${about}`, async () => {
     const [first] = await renderMcpToolResult(result)
-    assert.match(first?.type === 'text' ? first.text : '', read)
+    const text = first?.type === 'text' ? first.text : ''
+    assert.match(text, read)
+    for (const [path] of text.matchAll(/[^\s"]+\/tarvio-[^\s"]+/g)) rmSync(path)
   })
 }
 
