@@ -201,12 +201,13 @@ export class CuaSubtask {
     return step
   }
 
-  /** With a dialog that is still there after its answer, or of which only the elements tell yet. */
+  /** With a dialog that is still there after its answer, or of which only the elements or the windows tell yet. */
   #isInMotion(before: Sight, { actions }: CuaStepRecord): boolean {
-    const { reading, frontmostApp, activeWindow } = this.#sight.current
-    // Elements and windows may have a different name for the same program.
+    const { reading, activeWindow } = this.#sight.current
+    // They may have a different name for the same program.
     const hasOtherElements = reading.appName !== before.reading.appName
-    if (hasOtherElements && frontmostApp === before.frontmostApp) return true
+    const hasOtherWindow = activeWindow?.ownerName !== before.activeWindow?.ownerName
+    if (hasOtherElements !== hasOtherWindow) return true
     const isAnswer = ['click', 'key'].includes(actions.at(-1)?.type ?? '')
     return isAnswer && activeWindow?.isModal === true
   }
