@@ -78,6 +78,12 @@ test('a connected service is there for every process of the account, its tokens 
   assert.deepEqual(createManager().getConnectedContexts(), [])
 })
 
+test('a token in a locked keyring is not said to be missing', async (t) => {
+  connectGmail()
+  t.mock.method(secrets, 'decrypt', () => assert.fail('locked'))
+  await assert.rejects(createManager().ensureFreshAccessToken('gmail'), /access to Gmail cannot be read.*keyring/)
+})
+
 const renewals = [
   { token: 'that expires in four minutes', refreshToken: 'r1', expiresIn: 240, used: 'new' },
   { token: 'that expires in six minutes', refreshToken: 'r1', expiresIn: 360, used: 'old' },

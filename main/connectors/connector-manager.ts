@@ -89,12 +89,18 @@ export class ConnectorManager {
     return toPublicState(id, state)
   }
 
-  /** The token to use now; null when the service is not connected. */
+  /** The token to use now; null when the service is not connected. Fails with a sentence for the model where it cannot be read. */
   async ensureFreshAccessToken(id: string): Promise<string | null> {
     const record = this.#states.find(id)
     const { accessToken, refreshToken } = this.#readTokens(record)
     const { connected, tokenExpiresAt } = toPublicState(id, record)
-    if (!connected || !accessToken) return null
+    if (!connected) return null
+    if (!accessToken) {
+      throw new Error(
+        `The access to ${findConnector(id)?.name} cannot be read. The user has to unlock this computer's keyring: Tarvio asks for ` +
+          'its password at each start. If it is a new one, they have to connect the service again.',
+      )
+    }
     const isDue = tokenExpiresAt !== null && this.#dependencies.now() >= tokenExpiresAt - REFRESH_BEFORE_EXPIRY_MS
     if (!isDue || !refreshToken) return accessToken
     const renewed = await this.refreshAccessToken(id)
