@@ -15,9 +15,10 @@ export class ActsOfAnswer {
   readonly #calls = new Set<string>()
 
   isRepeated(name: string, args: object): boolean {
-    const words = name.split(/[^a-zA-Z]+|(?<=[a-z])(?=[A-Z])/)
+    const tool = name === 'use_mcp_tool' && 'name' in args ? String(args.name) : name
+    const words = tool.split(/[^a-zA-Z]+|(?<=[a-z])(?=[A-Z])/)
     const isChange = 'method' in args && CHANGES.includes(String(args.method).toUpperCase())
-    const isAct = words.some((word) => ACTS.has(word.toLowerCase())) && !/keys?$/i.test(name) // as in `send_keys`
+    const isAct = words.some((word) => ACTS.has(word.toLowerCase())) && !/keys?$/i.test(tool) // as in `send_keys`
     if (!isChange && !isAct) return false
     const call = JSON.stringify([name, args])
     const isRepeated = this.#calls.has(call)
