@@ -1,6 +1,6 @@
 /** Puts the question what an agent does about a message to a model, inside the app or through one of the coding CLIs. */
 import type { LocalCliRunner } from '../../agents/runtime/clis/local-cli-runner.ts'
-import { GEMINI_WITHOUT_SERVERS } from '../../cli/gemini-environment.ts'
+import { GEMINI_WITHOUT_SERVERS, withoutFileReferences } from '../../cli/gemini-environment.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -121,7 +121,8 @@ export class ClassifierTransports {
     if (!cli) throw new ClassifierCliError(`unsupported classifier adapter: ${adapterType}`)
     const { localCliRunner, cliOutputParsers, creditTracker } = this.#dependencies
     const environment = localCliRunner.buildLocalCliEnv(adapterType, { agentId: agent.id, agentName: agent.name })
-    const output = await localCliRunner.spawnCliWithInput(cli.command, cli.args(model), prompt, signal, environment)
+    const input = adapterType === 'gemini_local' ? withoutFileReferences(prompt) : prompt
+    const output = await localCliRunner.spawnCliWithInput(cli.command, cli.args(model), input, signal, environment)
     const { usage, finalAnswer, summary, result, ...report } = cliOutputParsers[cli.parse](output)
     if (usage) {
       creditTracker.record({

@@ -6,7 +6,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { humanizeCliError } from '../cli-errors.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
+import { GEMINI_ENVIRONMENT, withoutFileReferences } from '../gemini-environment.ts'
 import {
   GEMINI_CLI_ALLOWED_TOOLS,
   GEMINI_CLI_DEFAULT_MODEL,
@@ -113,12 +113,14 @@ export class GeminiProgram implements MessageProgram {
         ...[tmpdir(), ...foldersOf(files, homeFolder)].flatMap((folder) => ['--include-directories', folder]),
       ],
       environment: { ...GEMINI_ENVIRONMENT, TARVIO_CHAT_TAB_ID: tabId },
-      input: withSilentContext({
-        ...prompt,
-        systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),
-        conversation: id ? news : digest,
-        recalledMemories: prompt.text.length < MIN_RECALLING_LENGTH ? '' : notes.recall(question, NOTES_RECALLED),
-      }),
+      input: withoutFileReferences(
+        withSilentContext({
+          ...prompt,
+          systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),
+          conversation: id ? news : digest,
+          recalledMemories: prompt.text.length < MIN_RECALLING_LENGTH ? '' : notes.recall(question, NOTES_RECALLED),
+        }),
+      ),
       translator,
       onErrorLine: (line) => {
         isModelMissing ||= MODEL_NOT_FOUND.test(line)

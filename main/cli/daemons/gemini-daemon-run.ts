@@ -5,7 +5,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE } from '../gemini-environment.ts'
+import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE, withoutFileReferences } from '../gemini-environment.ts'
 import { GEMINI_CLI_DEFAULT_MODEL, GEMINI_DAEMON_ALLOWED_TOOLS } from '../gemini-tables.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { firstText, listOf, readCliLine, recordOf } from '../output/cli-line.ts'
@@ -50,7 +50,9 @@ export function prepareGeminiDaemonRun(
       ...['--include-directories', tmpdir()],
     ],
     environment: { ...GEMINI_ENVIRONMENT, TARVIO_ANSWERS_OUTSIDE: '1' },
-    input: `${BRIDGE_CHAT_PROMPT}\n\n${escalation(hasDesktopController, platform)}\n\n${GEMINI_SERVER_RULE}\n\n---\n\n${text}`,
+    input: withoutFileReferences(
+      `${BRIDGE_CHAT_PROMPT}\n\n${escalation(hasDesktopController, platform)}\n\n${GEMINI_SERVER_RULE}\n\n---\n\n${text}`,
+    ),
     translator: withSources(inParagraphs(new GeminiTranslator())),
   }
 }

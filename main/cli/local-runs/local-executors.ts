@@ -9,7 +9,12 @@ import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import type { CodexKey } from '../codex-key.ts'
-import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE, GEMINI_WITHOUT_SERVERS } from '../gemini-environment.ts'
+import {
+  GEMINI_ENVIRONMENT,
+  GEMINI_SERVER_RULE,
+  GEMINI_WITHOUT_SERVERS,
+  withoutFileReferences,
+} from '../gemini-environment.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { ClaudeRunParser, CodexRunParser, GeminiRunParser } from '../output/cli-run-parser.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -140,7 +145,7 @@ export class LocalExecutors {
       ...GEMINI_LOCAL_ALLOWED_TOOLS.map((name) => `--allowed-tools=${name}`),
     ]
     const folders = foldersOfAttachments(prompt, this.#dependencies.accounts.getAccountUserDataRoot())
-    const input = verifyOnly ? prompt : `${GEMINI_SERVER_RULE}\n\n${prompt}`
+    const input = withoutFileReferences(verifyOnly ? prompt : `${GEMINI_SERVER_RULE}\n\n${prompt}`)
     return this.#run(GEMINI, input, { ...options, model }, context, () => {
       if (!verifyOnly) this.#refreshGeminiMcpConfig()
       return {
