@@ -10,6 +10,7 @@ const failures = [
   { printed: 'ECONNRESET after 401', says: "couldn't reach the network" },
   { printed: 'Error: 429 Too Many Requests', says: 'hit a rate limit' },
   { printed: 'You’ve hit your usage limit. Upgrade, or try again at 4:07 PM.', says: 'or try again at 4:07 PM.' },
+  { printed: 'Quota exceeded. Check your plan and billing details.', says: /^Quota exceeded. Check your plan/ },
   {
     printed:
       '[API Error: You have exhausted your capacity on this model. Your quota will reset after 2h.]\nstatus: 429',

@@ -31,7 +31,7 @@ export function runConnectorsMcpServer(dependencies: Dependencies): Promise<void
     {
       name: 'tarvio-connectors',
       version,
-      instructions: 'The services that the user has connected, such as mail, calendar and files.',
+      instructions: 'Has tools only for services that the user has connected, such as mail, calendar and files.',
       async listTools() {
         await atMost(MAX_LISTING_DELAY_MS, Promise.all([beforeListTools(), connectedApps.refresh()]))
         return connectorsService.getConnectedToolSpecs()

@@ -319,7 +319,7 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
 
 /** In the words of the services and their coding CLIs. What follows in the line tells until when. */
 export const SPENT_PLAN =
-  /\byou(?:['’]ve| have)? (?:hit your .{0,40}\blimit|exhausted your|exceeded your current quota)\b[^"\]\n]*/i
+  /\b(?:you(?:['’]ve| have)? (?:hit your .{0,40}\blimit|exhausted your|exceeded your current quota)|quota exceeded\. check your plan)\b[^"\]\n]*/i
 
 const MISSING_SERVICE = [
   /^(?:4(?:01|02|29)|5(?:0[234]|2\d)): |^invalid api key|isn't authenticated|^no connected ai provider/i,
