@@ -12,7 +12,7 @@ export const SURROUNDINGS_SCRIPT = `function () {
     tidy(element.ariaLabel || element.textContent || (isButton(element) && element.value) || element.type)
   const words = wordsOf(this)
   const isOther = (element) => element !== this && wordsOf(element) === words
-  const holdsOther = (part) => [].some.call(part.querySelectorAll(this.localName), isOther)
+  const holdsOther = (part) => [].some.call(part.querySelectorAll(CSS.escape(this.localName)), isOther)
   // What holds more text is no row, and on a long page it would take seconds to look around each part.
   for (let row = this; row.parentNode && row.textContent.length < 5_000; row = row.parentNode) {
     if (holdsOther(row.parentNode)) return row === this ? '' : tidy(row.innerText).slice(0, 80)
