@@ -168,7 +168,7 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
     what: 'one of many pages',
     name: 'long.pdf',
     content: pdf('Hi', 21),
-    text: `${'Hi\n'.repeat(20)}[truncated after 20 of 21 pages]`,
+    text: Array.from({ length: 21 }, (_, index) => `[Page ${index + 1}]\nHi`).join('\n'),
   },
   {
     what: 'a form, with what was filled in',

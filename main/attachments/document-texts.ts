@@ -100,7 +100,7 @@ export class DocumentTexts {
   async #extract(path: string, fallback: Fallback): Promise<string | null> {
     const { programs, log } = this.#dependencies
     try {
-      const text = (await extractDocumentText(path)).trim()
+      const text = (await extractDocumentText(path, MAX_TEXT_LENGTH)).trim()
       if (text) return markCut(text, MAX_TEXT_LENGTH)
     } catch (error) {
       log(errorMessage(error))

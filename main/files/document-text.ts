@@ -13,14 +13,14 @@ export function isDocument(path: string): boolean {
 }
 
 /**
- * Of a PDF file the first 20 pages; empty for one that holds only pictures. Reads in a thread of its own, which can be stopped:
- * a broken file may keep the reader busy for ever.
+ * Empty for a PDF file that holds only pictures; of a long one, pages are read until there are `enough` characters. Reads in a
+ * thread of its own, which can be stopped: a broken file may keep the reader busy for ever.
  */
-export async function extractDocumentText(path: string): Promise<string> {
+export async function extractDocumentText(path: string, enough = Infinity): Promise<string> {
   const { size } = await requireRegularFile(path)
   if (size > MAX_BYTES) throw new Error(`${path} is too large to be read`)
   const signal = AbortSignal.timeout(TIMEOUT_MS)
-  const options = { workerData: path, resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB } }
+  const options = { workerData: { path, enough }, resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB } }
   try {
     return await threadAnswer(new URL('./document-text-thread.ts', import.meta.url), options, signal)
   } catch (error) {

@@ -3,7 +3,8 @@ import { fileURLToPath } from 'node:url'
 import { getDocumentProxy } from 'unpdf'
 import { oneLine } from '../../window-bridge/one-line.ts'
 
-const MAX_PAGES = 20
+/** A book may have thousands of pages, and nobody waits much longer for the text. */
+const MAX_READING_MS = 10_000
 
 /** Chinese, Japanese and Korean documents often only name the table that tells which characters they hold. */
 const CHARACTER_TABLES = {
@@ -11,21 +12,28 @@ const CHARACTER_TABLES = {
   cMapPacked: true,
 }
 
-export async function readPdf(path: string): Promise<string> {
+/** Reads on until there are `enough` characters. Each page is marked, since users ask for one by its number. */
+export async function readPdf(path: string, enough: number): Promise<string> {
+  const end = performance.now() + MAX_READING_MS
   const document = await getDocumentProxy(new Uint8Array(await readFile(path)), { verbosity: 0, ...CHARACTER_TABLES })
   const texts: string[] = []
   const withoutText: number[] = []
-  for (let number = 1; number <= Math.min(MAX_PAGES, document.numPages); number++) {
-    const page = await document.getPage(number)
+  const { numPages } = document
+  let number = 0
+  let length = 0
+  while (number < numPages && length <= enough && performance.now() < end) {
+    const page = await document.getPage(++number)
     const { items } = await page.getTextContent()
     const printed = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')
     if (!printed.trim()) withoutText.push(number)
-    texts.push(...[printed, addedTexts(await page.getAnnotations())].filter((text) => text.trim()))
+    const told = [printed, addedTexts(await page.getAnnotations())].filter((text) => text.trim()).join('\n')
+    if (told) texts.push(numPages > 1 ? `[Page ${number}]\n${told}` : told)
+    length += told.length
   }
   if (texts.length === 0) return ''
   // Models would take a few slides, or the cover of a scanned contract, for all.
   if (withoutText.length > 0) texts.push(`[truncated: there is no text on page ${withoutText.join(', ')}]`)
-  if (document.numPages > MAX_PAGES) texts.push(`[truncated after ${MAX_PAGES} of ${document.numPages} pages]`)
+  if (number < numPages) texts.push(`[truncated after ${number} of ${numPages} pages]`)
   return texts.join('\n')
 }
 

@@ -67,7 +67,7 @@ Suggestions:
 Formatting:
 - Math is LaTeX: $inline$ and $$block$$.
 - Code blocks get syntax highlighting and a copy button; name their language.
-- Read the text of PDF and Word files with \`read_file\`. For more of a PDF than that, run Python with PyPDF2 or pdfminer through \`execute_command\`; install them with pip3 first when they are missing.
+- Read the text of PDF and Word files with \`read_file\`.
 Document creation:
 - Make Excel, PowerPoint and Word files with Python through \`execute_command\`: openpyxl, python-pptx, python-docx, matplotlib and pandas. When some are missing, install them all with one pip3 command.
 - Read each document back and verify it before you deliver it.
