@@ -9,6 +9,8 @@ type Case = {
   plans?: string[]
   /** The models of their own endpoints. */
   own?: string[]
+  /** Those for which they have keys of OpenAI and others. */
+  withKey?: string[]
   chosen: [adapterType: string, model: string]
   isNamed?: boolean
   way: [adapterType: string, model: string]
@@ -34,6 +36,10 @@ const cases: Case[] = [
     ...{ plans: ['gemini'], chosen: ['openai_inprocess', SONNET], way: ['gemini_local', 'gemini-2.5-flash'] },
   },
   {
+    rule: 'a new agent works with the key for OpenAI where that for Claude is of no use without its coding CLI',
+    ...{ withKey: [SONNET, 'gpt-5.5'], chosen: ['openai_inprocess', SONNET], way: ['openai_inprocess', 'gpt-5.5'] },
+  },
+  {
     rule: 'a model that was named is not replaced by that of another company',
     ...{ plans: ['codex'], chosen: ['openai_inprocess', SONNET], isNamed: true, way: ['claude_local', SONNET] },
   },
@@ -52,13 +58,15 @@ const cases: Case[] = [
   },
 ]
 
-for (const { rule, plans = [], own = [], chosen, isNamed = false, way } of cases) {
+for (const { rule, plans = [], own = [], withKey = [], chosen, isNamed = false, way } of cases) {
   test(rule, () => {
     const [adapterType, model] = chosen
     const config = { name: 'Ann', adapterType, model } as AgentConfig
-    const hasModel = (id: string) => own.includes(id)
+    const isOwn = (id: string) => own.includes(id)
+    const hasModel = (id: string) => isOwn(id) || withKey.includes(id)
+    const listProviders = () => [...own.map(() => ({})), ...withKey.map(() => ({ type: 'openai-key' }))] as never
     const services = {
-      providerManager: { hasModel, isCustomApiModel: hasModel, listProviders: () => own.map(() => ({}) as never) },
+      providerManager: { hasModel, isCustomApiModel: isOwn, listProviders },
       signIns: { mayRun: (cli: string) => plans.includes(cli) },
       log() {},
     }

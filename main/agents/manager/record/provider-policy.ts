@@ -47,11 +47,13 @@ export function chooseWay(config: AgentConfig, isModelNamed: boolean, services: 
   const hasOpenAiKey = providerManager.listProviders().some(({ type }) => type === 'openai-key')
   if (providerManager.isCustomApiModel(model) || (isOpenAiModel(model) && hasOpenAiKey)) {
     Object.assign(config, { adapterType: 'openai_inprocess', model })
-  } else if (!providerManager.hasModel(model)) {
+  } else if (!providerManager.hasModel(model) || lacksCli(config, services)) {
     const plan = plans.find(({ has }) => has(model))
     if (plan) Object.assign(config, { adapterType: plan.adapterType, model })
     else if (plans[0] && !isModelNamed) {
       Object.assign(config, { adapterType: plans[0].adapterType, model: plans[0].usualModel })
+    } else if (hasOpenAiKey && !isModelNamed) {
+      Object.assign(config, { adapterType: 'openai_inprocess', model: DEFAULT_CODEX_LOCAL_MODEL })
     }
     route(config, services)
   }
