@@ -29,7 +29,7 @@ export function mcpToolsToAgentTools(
     name: shortenToolName(`mcp_${agentMcpToolName(serverName)}_${agentMcpToolName(name)}`, `${serverName}:${name}`),
     label: `${serverName}: ${title || name}`,
     description: description || `MCP tool from ${serverName}`,
-    parameters: jsonSchemaToToolParameters(inputSchema),
+    parameters: parametersOf(inputSchema),
     async execute(_toolCallId, args, signal) {
       try {
         const result = await client.callTool(name, args, signal)
@@ -48,6 +48,17 @@ export function mcpToolsToAgentTools(
       }
     },
   }))
+}
+
+const knownParameters = new WeakMap<object, object>()
+
+/** Each run of each agent asks for those of all servers. */
+function parametersOf(schema: unknown): object {
+  const known = isRecord(schema) && knownParameters.get(schema)
+  if (known) return known
+  const parameters = jsonSchemaToToolParameters(schema)
+  if (isRecord(schema)) knownParameters.set(schema, parameters)
+  return parameters
 }
 
 /** Those of the servers that the user has added for everybody. */
