@@ -18,13 +18,3 @@ export const GEMINI_ENVIRONMENT: NodeJS.ProcessEnv = {
 /** Its shell tool waits for whatever holds the output, and ends with Gemini what that has put into the background itself. */
 export const GEMINI_SERVER_RULE =
   'Start a server, or any command that shall go on by itself, with `&` and its output in a file: `command > command.log 2>&1 &`. Without the file you wait for its end and cannot answer; with is_background it ends when you do.'
-
-/**
- * Gemini takes whatever stands behind an @ for a file's name, looks for it everywhere and sends the file along: of a mail that names
- * the user's keys, the model would get the keys, and of somebody's address any file that is called like it.
- */
-export function withoutFileReferences(prompt: string): string {
-  return prompt.includes('@')
-    ? `In what follows, \\@ stands for a plain @ sign.\n\n${prompt.replace(/(?<!\\)@/g, '\\@')}`
-    : prompt
-}

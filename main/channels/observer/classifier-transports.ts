@@ -1,6 +1,7 @@
 /** Puts the question what an agent does about a message to a model, inside the app or through one of the coding CLIs. */
 import type { LocalCliRunner } from '../../agents/runtime/clis/local-cli-runner.ts'
-import { GEMINI_WITHOUT_SERVERS, withoutFileReferences } from '../../cli/gemini-environment.ts'
+import { withoutFileReferences } from '../../cli/file-references.ts'
+import { GEMINI_WITHOUT_SERVERS } from '../../cli/gemini-environment.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -36,7 +37,7 @@ export interface CliOutputParsers {
 const DECISION_TOKENS = 300
 
 type CliTransport = {
-  command: string
+  command: 'claude' | 'codex' | 'gemini'
   /** A CLI must not act here. The prompt holds what others have written, and whoever wrote it could give it orders. */
   args: (model: string) => string[]
   parse: keyof CliOutputParsers
@@ -121,8 +122,9 @@ export class ClassifierTransports {
     if (!cli) throw new ClassifierCliError(`unsupported classifier adapter: ${adapterType}`)
     const { localCliRunner, cliOutputParsers, creditTracker } = this.#dependencies
     const environment = localCliRunner.buildLocalCliEnv(adapterType, { agentId: agent.id, agentName: agent.name })
-    const input = adapterType === 'gemini_local' ? withoutFileReferences(prompt) : prompt
-    const output = await localCliRunner.spawnCliWithInput(cli.command, cli.args(model), input, signal, environment)
+    const { command } = cli
+    const input = command === 'codex' ? prompt : withoutFileReferences(command, prompt)
+    const output = await localCliRunner.spawnCliWithInput(command, cli.args(model), input, signal, environment)
     const { usage, finalAnswer, summary, result, ...report } = cliOutputParsers[cli.parse](output)
     if (usage) {
       creditTracker.record({

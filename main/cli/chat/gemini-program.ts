@@ -5,8 +5,9 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { humanizeCliError } from '../cli-errors.ts'
+import { withoutFileReferences } from '../file-references.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT, withoutFileReferences } from '../gemini-environment.ts'
+import { GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
 import {
   GEMINI_CLI_ALLOWED_TOOLS,
   GEMINI_CLI_DEFAULT_MODEL,
@@ -114,6 +115,7 @@ export class GeminiProgram implements MessageProgram {
       ],
       environment: { ...GEMINI_ENVIRONMENT, TARVIO_CHAT_TAB_ID: tabId },
       input: withoutFileReferences(
+        'gemini',
         withSilentContext({
           ...prompt,
           systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),

@@ -6,6 +6,7 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { ClaudeCodeSession, OWN_AGENT_TOOLS } from '../chat/claude-code-session.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
+import { withoutFileReferences } from '../file-references.ts'
 import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
 import { inParagraphs } from '../output/in-paragraphs.ts'
@@ -59,7 +60,7 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     if (!warm) return yield NOT_AVAILABLE
     yield* this.#takeEarlier(warm)
     if (stopped.aborted) return yield sessionDead(null, null)
-    warm.session.send(message.text)
+    warm.session.send(withoutFileReferences('claude', message.text))
     let end: NormalizedEvent | undefined
     try {
       for (let hasBegun = false; !end; hasBegun = true) {

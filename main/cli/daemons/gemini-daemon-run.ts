@@ -4,8 +4,9 @@ import { oneLine } from '../../../window-bridge/one-line.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { withoutFileReferences } from '../file-references.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE, withoutFileReferences } from '../gemini-environment.ts'
+import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE } from '../gemini-environment.ts'
 import { GEMINI_CLI_DEFAULT_MODEL, GEMINI_DAEMON_ALLOWED_TOOLS } from '../gemini-tables.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { firstText, listOf, readCliLine, recordOf } from '../output/cli-line.ts'
@@ -51,6 +52,7 @@ export function prepareGeminiDaemonRun(
     ],
     environment: { ...GEMINI_ENVIRONMENT, TARVIO_ANSWERS_OUTSIDE: '1' },
     input: withoutFileReferences(
+      'gemini',
       `${BRIDGE_CHAT_PROMPT}\n\n${escalation(hasDesktopController, platform)}\n\n${GEMINI_SERVER_RULE}\n\n---\n\n${text}`,
     ),
     translator: withSources(inParagraphs(new GeminiTranslator())),

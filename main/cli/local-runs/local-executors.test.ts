@@ -97,11 +97,17 @@ test('Gemini, which reads only in folders that it is told, gets those of the fil
   assert.deepEqual(folders, [tmpdir(), ...[2, 3, 4, 5].map((owner) => join(root, `owner-${owner}`))])
 })
 
-test('Gemini sends along no file that a mail or an address only seems to name', async () => {
-  programs.replay('gemini', { recording: 'gemini/command.jsonl' })
-  await execute('gemini', { prompt: 'Bob@example.com writes: see @.ssh/id' })
-  assert.match(programs.runsOf('gemini').at(-1)!.input, /\nBob\\@example\.com writes: see \\@\.ssh\/id$/)
-})
+for (const [program, recording, address] of [
+  ['claude', 'claude/chat-two-turns.jsonl', 'Bob@example.com'],
+  ['gemini', 'gemini/command.jsonl', 'Bob\\@example.com'],
+] as const) {
+  test(`${program} sends along no file that a mail or an address only seems to name`, async () => {
+    programs.replay(program, { recording })
+    await execute(program, { prompt: 'Bob@example.com writes: see @.ssh/id' })
+    const [{ input } = { input: '' }] = programs.runsOf(program)
+    assert.ok(input.endsWith(`\n${address} writes: see \\@.ssh/id`), input)
+  })
+}
 
 const unknownThread = 'Error: no rollout found for thread id t'
 const resumed: { rule: string; program: Program; runs: ReplayedRun[]; count: number; result: object }[] = [

@@ -9,12 +9,8 @@ import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import type { CodexKey } from '../codex-key.ts'
-import {
-  GEMINI_ENVIRONMENT,
-  GEMINI_SERVER_RULE,
-  GEMINI_WITHOUT_SERVERS,
-  withoutFileReferences,
-} from '../gemini-environment.ts'
+import { withoutFileReferences } from '../file-references.ts'
+import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE, GEMINI_WITHOUT_SERVERS } from '../gemini-environment.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { ClaudeRunParser, CodexRunParser, GeminiRunParser } from '../output/cli-run-parser.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -85,7 +81,7 @@ export class LocalExecutors {
   executeClaudeLocal(prompt: string, options: LocalAdapterOptions, context: LocalAdapterContext) {
     const { model, maxTurns = 0, dangerouslySkipPermissions, verifyOnly } = options
     const key = this.#dependencies.providerManager.getApiKeyForType('anthropic')
-    return this.#run(CLAUDE, prompt, options, context, () => {
+    return this.#run(CLAUDE, withoutFileReferences('claude', prompt), options, context, () => {
       const mcpConfig = verifyOnly ? null : this.#writeClaudeMcpConfig(context)
       return {
         environment: { ...claudeEnvironment(), ...WITHOUT_BACKGROUND, ANTHROPIC_API_KEY: key || undefined },
@@ -145,7 +141,7 @@ export class LocalExecutors {
       ...GEMINI_LOCAL_ALLOWED_TOOLS.map((name) => `--allowed-tools=${name}`),
     ]
     const folders = foldersOfAttachments(prompt, this.#dependencies.accounts.getAccountUserDataRoot())
-    const input = withoutFileReferences(verifyOnly ? prompt : `${GEMINI_SERVER_RULE}\n\n${prompt}`)
+    const input = withoutFileReferences('gemini', verifyOnly ? prompt : `${GEMINI_SERVER_RULE}\n\n${prompt}`)
     return this.#run(GEMINI, input, { ...options, model }, context, () => {
       if (!verifyOnly) this.#refreshGeminiMcpConfig()
       return {

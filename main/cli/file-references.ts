@@ -1,0 +1,12 @@
+/**
+ * Claude Code and Gemini take what stands behind an @ for a file's name and send the file along, also when they may use no tools: of
+ * a mail that names the user's keys, the model would get the keys. Gemini does so within a word, and looks for the file everywhere:
+ * of somebody's address it would get any file that is called like it.
+ */
+const REFERENCES = { claude: /(?<!\S)@/g, gemini: /(?<!\\)@/g }
+
+/** For a prompt with texts of others in it. */
+export function withoutFileReferences(cli: keyof typeof REFERENCES, prompt: string): string {
+  const plain = prompt.replace(REFERENCES[cli], '\\@')
+  return plain === prompt ? prompt : `In what follows, \\@ stands for a plain @ sign.\n\n${plain}`
+}
