@@ -1,4 +1,4 @@
-/** Which model a run asks: its own, for a while the planner after failures, or any other one that may see more. */
+/** Which model a run asks: its own, for a while the planner after failures, or the best one once it is stuck. */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 
