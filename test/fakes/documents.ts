@@ -14,6 +14,11 @@ ${pages.map((id) => `${id} ${PAGE}`).join('\n')}
 trailer << /Root 1 0 R >>`
 }
 
+/** As a scanner writes it: a picture alone. */
+export function scan(pageCount: number): string {
+  return pdf(') Tj ET BI /W 2 /H 2 /CS /G /BPC 8 ID abcd EI BT (', pageCount)
+}
+
 const PAGE = `obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 3 0 R
   /Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj`
 

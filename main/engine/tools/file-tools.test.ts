@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { docx, pdf } from '../../../test/fakes/documents.ts'
+import { docx, pdf, scan } from '../../../test/fakes/documents.ts'
 import type { ToolArguments } from '../builtin-tool.ts'
 import { createFileTools } from './file-tools.ts'
 import { createTestDevice, takeWhole, turn } from './tools-fixture.ts'
@@ -63,6 +63,14 @@ const steps: Step[] = [
     },
   ],
   ['read_file', { path: '~/page.pdf' }, { success: true, content: 'Hello PDF', size: 9, format: 'pdf-extracted' }],
+  [
+    'read_file',
+    { path: '~/scan.pdf' },
+    {
+      note: 'It holds only pictures. You are shown 5 of 7 pages, from the first.',
+      __image_attachments: [1, 2, 3, 4, 5].map((page) => ({ name: `scan.pdf, page ${page}`, mimeType: 'image/jpeg' })),
+    },
+  ],
   ['read_file', { path: '~/letter.docx' }, { content: 'Dear Ada\n\n', format: 'docx-extracted' }],
   ['read_file', { path: '~/broken.pdf' }, { error: 'Could not extract PDF text: Invalid PDF structure.' }],
   ['move_file', { from: '~/new/dir/a.txt' }, { success: false }],
@@ -88,6 +96,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
     'quotes.csv': '"'.repeat(6_000),
     'page.pdf': pdf('Hello PDF'),
     'letter.docx': docx('Dear Ada'),
+    'scan.pdf': scan(7),
     'table.xlsx': 'PK\0\0\0',
     'unicode.csv': Buffer.from('\ufeffé\t1', 'utf16le').swap16(),
   }
@@ -114,6 +123,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
     'photo.PNG',
     'pipe',
     'quotes.csv',
+    'scan.pdf',
     'table.xlsx',
     'unicode.csv',
   ]

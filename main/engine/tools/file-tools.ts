@@ -1,9 +1,10 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
 import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import type { ToolAttachment } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { binaryFileError } from '../../files/binary-file.ts'
-import { extractDocumentText, isDocument } from '../../files/document-text.ts'
+import { extractDocumentText, isDocument, readScannedPages } from '../../files/document-text.ts'
 import { findWrittenName } from '../../files/find-written-name.ts'
 import { isPicture, readPicture } from '../../files/read-picture.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
@@ -96,13 +97,12 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
 }
 
 async function showPicture(path: string): Promise<ToolOutput> {
+  return { success: true, path, __image_attachments: [{ ...jpeg(basename(path), await readPicture(path)), path }] }
+}
+
+function jpeg(name: string, data: string): ToolAttachment {
   const mimeType = 'image/jpeg'
-  const dataUrl = `data:${mimeType};base64,${await readPicture(path)}`
-  return {
-    success: true,
-    path,
-    __image_attachments: [{ type: 'image', name: basename(path), mimeType, dataUrl, path }],
-  }
+  return { type: 'image', name, mimeType, dataUrl: `data:${mimeType};base64,${data}` }
 }
 
 /** In front of the text: the end of so long an answer is cut off, and what is said there of its length is not the file's. */
@@ -133,7 +133,11 @@ async function readDocument(path: string): Promise<ToolOutput> {
   const content = start || `(no text extracted from ${kind.toUpperCase()})`
   const format = `${kind.toLowerCase()}-extracted`
   const rest = !fitsAnswer(content) && (await keepWhole(text)) // no command reads on in the document itself
-  return { success: true, path, size: text.length, format, ...rest, content }
+  const whole = { success: true, path, size: text.length, format, ...rest, content }
+  if (text) return whole
+  const { note, pages } = await readScannedPages(path)
+  const pictures = pages.map((page, index) => jpeg(`${basename(path)}, page ${index + 1}`, page))
+  return { ...whole, ...(note && { note, __image_attachments: pictures }) }
 }
 
 async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput> {

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import sharp from 'sharp'
-import { pdf } from '../../../../test/fakes/documents.ts'
+import { pdf, scan } from '../../../../test/fakes/documents.ts'
 import type { RuntimeRunOptions } from '../../runtime/run/run-options.ts'
 import type { AgentToolResult } from '../../runtime/run/tools/agent-tool.ts'
 import { createTestSetting } from '../tool-fixture.ts'
@@ -122,6 +122,12 @@ test('agents see pictures upright, in a size that services take', async (t) => {
   assert.ok(picture?.type === 'image')
   const { width, height } = await sharp(Buffer.from(picture.data, 'base64')).metadata()
   assert.deepEqual([width, height], [667, 2_000])
+  writeFileSync(join(folder, 'letter.pdf'), scan(1))
+  const scanned = (await createFileTools(dependencies).file_read({ path: 'letter.pdf' }, setting)) as AgentToolResult
+  assert.deepEqual(
+    scanned.content.map(({ type }) => type),
+    ['text', 'image'],
+  )
 })
 
 const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [

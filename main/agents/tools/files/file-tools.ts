@@ -10,7 +10,7 @@ import { contentOf, positiveNumberOf, textOf } from '../../../engine/tools/argum
 import { keepWhole } from '../../../engine/tools/keep-whole.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { binaryFileError } from '../../../files/binary-file.ts'
-import { extractDocumentText, isDocument } from '../../../files/document-text.ts'
+import { extractDocumentText, isDocument, readScannedPages } from '../../../files/document-text.ts'
 import { findRealPath } from '../../../files/find-real-path.ts'
 import { findWrittenName } from '../../../files/find-written-name.ts'
 import { isPicture, readPicture } from '../../../files/read-picture.ts'
@@ -21,7 +21,7 @@ import { needsBrowser, readableText } from '../../../model-text/readable-text.ts
 import { captureCommand } from '../../../programs/capture-command.ts'
 import { tellingDoubt } from '../../../unanswered-act.ts'
 import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
-import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import { type AgentToolResult, toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
@@ -73,7 +73,7 @@ export function createFileTools({ fetch, wasSent, environment, platform, ...depe
       }
       const file = isSent ? textOf(path) : await resolveWithin('file_read', path, setting)
       if (!isPicture(file)) return readFilePart(file, skip, MAX_FILE_LENGTH, setting)
-      return { content: [{ type: 'image', data: await readPicture(file), mimeType: 'image/jpeg' }] }
+      return { content: [jpeg(await readPicture(file))] }
     }),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
@@ -178,11 +178,20 @@ export async function readFilePart(path: string, skip: unknown, length: number, 
   if ((await stat(path)).isDirectory()) return listFolder(path, from, length)
   const { size } = await requireRegularFile(path)
   const document = isDocument(path) ? await extractDocumentText(path) : null
-  if (document === '') return '(no text extracted)'
+  if (document === '') return showScan(path)
   const chunks = document === null ? readTextChunks(path, { signal: run.signal }) : [document]
   const text = await readStart(chunks, length, from)
   if (text.includes('\0')) throw binaryFileError(path, size)
   return tellRest(text, length, from, document?.length ?? size)
+}
+
+async function showScan(path: string): Promise<AgentToolResult> {
+  const { note, pages } = await readScannedPages(path)
+  return { content: [{ type: 'text', text: note ?? '(no text extracted)' }, ...pages.map(jpeg)] }
+}
+
+function jpeg(data: string) {
+  return { type: 'image' as const, data, mimeType: 'image/jpeg' }
 }
 
 /** Who may not run commands would have to guess the names. */
