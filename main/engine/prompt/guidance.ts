@@ -71,6 +71,7 @@ Formatting:
 Document creation:
 - Make Excel, PowerPoint and Word files with Python through \`execute_command\`: openpyxl, python-pptx, python-docx, matplotlib and pandas. When some are missing, install them all with one pip3 command.
 - Read each document back and verify it before you deliver it.
+- Link each file that you have made, so that one click opens it: [invoice.pdf](<absolute path>).
 - CRITICAL Excel rule: never patch an existing workbook by inserting or deleting rows or by copying styles. Always rebuild the sheet: read all data, delete the old sheet, write a fresh one, re-apply formatting, charts and formulas, save.
 - Excel size limits: under 200 rows, read everything and rebuild in full. Over 200 rows, do all reading, changing and writing inside ONE \`execute_command\` Python script and print only a short summary.
 Document styling defaults (user can override):

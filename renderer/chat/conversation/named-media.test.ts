@@ -3,12 +3,18 @@ import { test } from 'node:test'
 import type { ToolMedia } from '../../state/session-tab.ts'
 import { findNamedMedia, withoutNamedMedia } from './named-media.ts'
 
-const chart: ToolMedia = { id: '1', type: 'image', name: 'grün.png', path: '/home/ada/grün.png', mimeType: 'image/png' }
+const chart: ToolMedia = {
+  id: '1',
+  type: 'image',
+  name: 'grün.png',
+  path: '/home/ada/My charts/grün.png',
+  mimeType: 'image/png',
+}
 
 const addresses = {
-  '/home/ada/grün.png': true,
-  'file:///home/ada/gr%C3%BCn.png': true,
-  'sandbox:/home/ada/grün.png': true,
+  '/home/ada/My charts/grün.png': true,
+  'file:///home/ada/My%20charts/gr%C3%BCn.png': true,
+  'sandbox:/home/ada/My charts/grün.png': true,
   './grün.png': true,
   '~/grün.png': true,
   'https://example.com/grün.png': false,

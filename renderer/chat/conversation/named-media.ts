@@ -5,7 +5,7 @@
 import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import type { ToolMedia } from '../../state/session-tab.ts'
 
-const SHOWN_IN_TEXT = /!\[[^[\]]*\]\(<?([^)>\s]+)/g
+const SHOWN_IN_TEXT = /!\[[^[\]]*\]\(<?([^)>\n"]+)/g
 
 export function findNamedMedia(media: readonly ToolMedia[], address: string): ToolMedia | undefined {
   return media.find((file) => isNamed(file, address))
@@ -15,7 +15,7 @@ export function findNamedMedia(media: readonly ToolMedia[], address: string): To
 export function withoutNamedMedia(media: readonly ToolMedia[], answer: string): ToolMedia[] {
   if (!media.length) return []
   const addresses = [
-    ...Array.from(answer.matchAll(SHOWN_IN_TEXT), ([, address = '']) => address),
+    ...Array.from(answer.matchAll(SHOWN_IN_TEXT), ([, address = '']) => address.trim()),
     ...parseAttachmentMarkers(answer).attachments.map(({ path }) => path),
   ]
   return media.filter((file) => !addresses.some((address) => isNamed(file, address)))

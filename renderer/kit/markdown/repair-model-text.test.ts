@@ -107,6 +107,11 @@ const repairs = [
     written: `${'long '.repeat(15)}line\nOf words, and\nmore.`,
     repaired: `${'long '.repeat(15)}line Of words, and more.`,
   },
+  {
+    what: 'a link to a file with blanks in its path',
+    written: 'See [the bill](/Users/ada/My Files/Bill (1).pdf), not [this](/a "b c").',
+    repaired: 'See [the bill](</Users/ada/My Files/Bill (1).pdf>), not [this](/a "b c").',
+  },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },
   {
