@@ -85,17 +85,20 @@ test('a picture that was made for the tab is shown there, before the answer goes
   assert.equal(answer?.type, 'text_chunk')
 })
 
-test('after Stop the next message gets its own answer, and nothing of the run before', async (t) => {
+test('after Stop the next message gets its own answer, and tells of the one that got none', async (t) => {
   const { codexManager, send, ends, said, read } = openCodex(t)
+  codexManager.startSession('tab', { digest: '', prompts: ['1'] })
   await send('SLOW')
   await until(() => read('slow'))
   codexManager.interrupt('tab')
   assert.equal(codexManager.hasRunningSession('tab'), false)
+  codexManager.startSession('tab', { digest: 'User: SLOW', prompts: ['1', '2'] })
   await send('Next')
   await until(() => ends().length)
   assert.equal(codexManager.hasRunningSession('tab'), false)
   assert.equal(said(), 'Whole')
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole' }])
+  assert.match(read('input.1'), /<prior_conversation [^>]*>\nUser: SLOW\n/)
 })
 
 test('without a next message, a stopped run tells with its end what it had said by then', async (t) => {

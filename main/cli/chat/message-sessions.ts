@@ -73,6 +73,7 @@ export class MessageSessions implements InterruptibleCliSessions {
     if (!tab?.run) return
     this.#dependencies.log(`interrupt: killing active ${this.#program.name} process tab=${tabId}`)
     tab.run.stop()
+    if (!tab.run.exchange.answer) tab.known.forgetLatest() // Gemini keeps no prompt that it has not begun to answer
     tab.run = null
     this.#dependencies.pacers.flush(tabId) // behind the end of the run, it would be an answer of its own
   }
