@@ -99,8 +99,9 @@ export class AgentLoop {
         run.signal,
         this.#leavingOut(callModel, (view) => normalizeContext({ messages: listMessages(view) })),
       )
+      if (conversation.runMessages.at(-1)?.role === 'toolResult') conversation.add(missingAnswer(model))
     } catch (error) {
-      conversation.add(failedAnswer(model))
+      conversation.add(missingAnswer(model))
       throw error
     }
     if (lastMessage?.stopReason === 'error') {
@@ -167,8 +168,8 @@ function inPlainWords(error: string, { baseUrl }: LoopModel): string {
   return `${status}: ${describeServiceAnswer(Number(status), reason)}`
 }
 
-/** Each prompt has an answer, or the next one would follow it as if both were one. */
-function failedAnswer({ api, provider, id }: LoopModel): AssistantMessage {
+/** Each prompt has an answer, or the next one would follow it as if both were one. Some services refuse that. */
+function missingAnswer({ api, provider, id }: LoopModel): AssistantMessage {
   const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 }
   return {
     role: 'assistant',

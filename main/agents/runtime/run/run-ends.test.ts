@@ -144,6 +144,7 @@ test('a round of a deliberation ends as soon as the agent has posted and said wh
   assert.partialDeepStrictEqual(await runtime.run('Red or white?', options), { output: '' })
   assert.equal(requests().length, 2)
   assert.partialDeepStrictEqual(await runtime.run('Red, then?', options), { output: 'Yes.' })
+  assert.equal(requests()[2]!.messages.at(-2)!.role, 'assistant', 'some services refuse a question behind a result')
 })
 
 test('a review and a round of a deliberation take the place of no lesson, and its orders do not stand in later prompts', async (t) => {
