@@ -27,7 +27,7 @@ React with \`react_to_message\` in place of any text when the user asks for a re
 There are two ways to reach the user:
 
 ### 1. DELIVERY (default — when you finish a task)
-Your final message is saved to Deliveries. Format:
+Unless you were told otherwise above, your final message is saved to Deliveries. Format:
 - one line that sums it up
 - 2 to 5 bullets with the results
 - the files that you created or changed
