@@ -8,6 +8,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { removeDatabase } from '../database-file.ts'
+import { waitForOwnTurn } from '../own-turn.ts'
 import { threadAnswer } from '../thread-answer.ts'
 import { reinforceCoActivation } from './co-activation.ts'
 import { DeferredWrites } from './deferred-writes.ts'
@@ -220,6 +221,7 @@ export class MemoryService {
     const filter = this.#filter(options)
     if (!vector) return searchBesideRuns(filter, (part) => withoutPlaces(searchText(files, query, part)))
     await Promise.all(files.map((file) => file.refreshVectors()))
+    await waitForOwnTurn() // all that have waited for the model or the vectors come together
     return searchBesideRuns(filter, (part) =>
       searchMeaning(files, vector, this.#searchTextBeside(files, query, part), part),
     )

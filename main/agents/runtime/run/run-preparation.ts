@@ -1,9 +1,9 @@
 /** Puts together what an agent's model works with in a run: instructions, tools, and what is known that may help. */
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { NOTES_OF_RUNS, retrieveUserMemory, searchWikiMemory } from '../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
+import { waitForOwnTurn } from '../../../own-turn.ts'
 import { isCoordinatorModeAgent } from '../../agent-roles.ts'
 import { formatRecentChat } from '../transcripts/recent-chat.ts'
 import type { LoopSetting } from './agent-loop.ts'
@@ -19,8 +19,6 @@ const RECALLED_NOTES = 3
 const MIN_RELATED_MEMORIES = 2
 
 export class RunPreparation {
-  /** Those of all agents: many have the same hour, and what each needs would together hold up the app for seconds. */
-  static #starts: Promise<unknown> = Promise.resolve()
   readonly prompt: AgentPrompt
   readonly #parts: AgentParts
 
@@ -32,8 +30,7 @@ export class RunPreparation {
   async prepare(run: AgentRun): Promise<LoopSetting> {
     const { agent, services, stores, tasks } = this.#parts
     const { id, model } = agent.config
-    RunPreparation.#starts = RunPreparation.#starts.then(() => nextTurn())
-    await RunPreparation.#starts
+    await waitForOwnTurn()
     const { source, requestedBy } = run.context
     if (source === 'agent_message' && requestedBy !== 'user') run.subject = tasks.describeWork(run.task)
     if (run.isReview) run.subject = describeReview(run.task)
