@@ -23,7 +23,7 @@ export function isFromGroup(prompt: string): boolean {
 }
 
 /** Also the title of a window, since most are those of web pages, and where its picture lies. */
-const TEXTS_OF_OTHERS =
+export const TEXTS_OF_OTHERS =
   /<(attached_tab|window_content|file_content|may_refer_to|forwarded_message)\b[\s\S]*?<\/\1>|^\[(?:Connected window|Screenshot saved at): .*\]$/gm
 
 /** The name of a file tells what was spoken of. Where it lies, and how a model is to read it, does not. */

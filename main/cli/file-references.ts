@@ -10,3 +10,8 @@ export function withoutFileReferences(cli: keyof typeof REFERENCES, prompt: stri
   const plain = prompt.replace(REFERENCES[cli], '\\@')
   return plain === prompt ? prompt : `In what follows, \\@ stands for a plain @ sign.\n\n${plain}`
 }
+
+/** For what goes with a question to Claude Code: the user may name files so, but no page or document may. */
+export function namingNoFiles(text: string): string {
+  return text.replace(REFERENCES.claude, '\\@')
+}
