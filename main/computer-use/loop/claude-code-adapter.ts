@@ -22,6 +22,8 @@ const WHO_CARRIES_OUT =
   'The tools between <available-tools> are carried out by the program that writes to you. Ignore errors that there is no such tool: what a call has come to follows as [Tool result: ...].'
 /** Its user may let it work unasked. It would then carry out calls of its own tools, of which its model is told that there are none. */
 const NO_OWN_TOOLS = JSON.stringify({ permissions: { ask: ['*'] } })
+/** It would read each file that a text on the screen names behind an @, such as the user's keys. */
+const WITHOUT_FILES = { CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' }
 const ARGUMENTS = [
   ...['-p', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'],
   ...['--max-turns', '1', '--model', 'sonnet', '--append-system-prompt', WHO_CARRIES_OUT],
@@ -107,7 +109,7 @@ export class ClaudeCodeCuaAdapter implements CuaModelAdapter {
     // With `--bare` it knows no sign-in but this key.
     const hasKey = !!programs.environmentFor(program).ANTHROPIC_API_KEY
     const args = hasKey ? [...ARGUMENTS, '--bare'] : ARGUMENTS
-    const environment = { ...claudeEnvironment(), ...WITHOUT_HISTORY, HOME: homeFolder }
+    const environment = { ...claudeEnvironment(), ...WITHOUT_HISTORY, ...WITHOUT_FILES, HOME: homeFolder }
     const process = cliProcesses.start(
       'computer-use-model',
       { program, args, folder: homeFolder, environment },
