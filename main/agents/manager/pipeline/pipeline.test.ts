@@ -27,7 +27,7 @@ test('the time of a run stands still while it waits, for one or for several', (t
 test('the time of a run stands still while the computer sleeps, also where its clock goes on', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
   const clock = new RunClock(60_000, assert.fail, Date.now)
-  t.mock.timers.setTime(Date.now() + 3_600_000)
+  t.mock.timers.tick(3_600_000) // what is due rings once, as after a sleep
   clock.hold()()
   t.mock.timers.tick(49_000)
   clock.stop()

@@ -75,7 +75,7 @@ test('a correction that finds no end is ended, and what there was stays', async 
   const agent = { config: createTestConfig({ verificationPrompt: 'Long' }), runtime } as unknown as LoadedAgent
   const verified = verification.verifyRunOutput(agent, 'v1', NOOP_SPAN)
   await asked.promise
-  t.mock.timers.tick(5 * 60_000)
+  for (let step = 0; step < 30; step++) t.mock.timers.tick(10_000)
   assert.equal(await verified, 'v1')
 })
 
