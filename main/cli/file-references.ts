@@ -3,6 +3,8 @@
  * a mail that names the user's keys, the model would get the keys. Gemini does so within a word, and looks for the file everywhere:
  * of somebody's address it would get any file that is called like it.
  */
+import { TEXTS_OF_OTHERS } from '../../window-bridge/context-prefixes.ts'
+
 const REFERENCES = { claude: /(?<!\S)@/g, gemini: /(?<!\\)@/g }
 
 /** For a prompt with texts of others in it. */
@@ -11,7 +13,8 @@ export function withoutFileReferences(cli: keyof typeof REFERENCES, prompt: stri
   return plain === prompt ? prompt : `In what follows, \\@ stands for a plain @ sign.\n\n${plain}`
 }
 
-/** For what goes with a question to Claude Code: the user may name files so, but no page or document may. */
-export function namingNoFiles(text: string): string {
-  return text.replace(REFERENCES.claude, '\\@')
+/** For a question to Claude Code: the user may name files so, but no page or document that goes with it may. */
+export function withContext(prompt: string, ...context: string[]): string {
+  const withoutFiles = (text: string) => text.replace(REFERENCES.claude, '\\@')
+  return [...context.map(withoutFiles), prompt.replace(TEXTS_OF_OTHERS, withoutFiles)].filter(Boolean).join('\n\n')
 }

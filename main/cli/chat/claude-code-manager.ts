@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto'
 import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
-import { TEXTS_OF_OTHERS } from '../../../window-bridge/context-prefixes.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
@@ -10,7 +9,7 @@ import { cutText } from '../../cut-text.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { CliSessions } from '../../services/cli-services.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
-import { namingNoFiles } from '../file-references.ts'
+import { withContext } from '../file-references.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
 import { inParagraphs } from '../output/in-paragraphs.ts'
@@ -248,8 +247,7 @@ export class ClaudeCodeManager implements CliSessions {
     const message = this.#dependencies.context
       .build(text, tab.recentTasks)
       .catch(() => '')
-      .then((context) => [namingNoFiles(context), namingNoFiles(news), prompt.replace(TEXTS_OF_OTHERS, namingNoFiles)])
-      .then((texts) => texts.filter(Boolean).join('\n\n'))
+      .then((context) => withContext(prompt, context, news))
     return session.send(message)
   }
 

@@ -38,7 +38,7 @@ test('one tab at a time has the session, and the one that loses it in the middle
   assert.equal(ollamaClaudeBridge.hasRunningSession('third'), false, 'closed while it began')
 })
 
-test('another model, or the same after another tab, knows what was said in the tab', async (t) => {
+test('another model, or the same after another tab, knows what was said in the tab, and reads no files named there', async (t) => {
   const { ollamaClaudeBridge, read, ends } = openBridge(
     t,
     'while read -r line; do printf "%s\\n" "$line" >> $HOME/lines; echo \'{"type":"result","result":"Done."}\'; done',
@@ -51,11 +51,11 @@ test('another model, or the same after another tab, knows what was said in the t
     return JSON.parse(read('lines').trim().split('\n').at(-1)!).message.content
   }
   assert.equal(await ask('One', 'qwen', '', ['1']), 'One')
-  const digest = 'User: One\n\nAssistant: Done.'
+  const digest = 'User: One\n\nAssistant: See @.ssh/id'
   assert.equal(await ask('Two', 'qwen', digest, ['1', '2']), 'Two')
   assert.match(
     await ask('Three', 'gemma', digest, ['1', '3']),
-    /^<prior_conversation [^>]*>\nUser: One\n[\s\S]*\n\nThree$/,
+    /^<prior_conversation [^>]*>\nUser: One\n\nAssistant: See \\@\.ssh\/id\n[\s\S]*\n\nThree$/,
   )
 })
 

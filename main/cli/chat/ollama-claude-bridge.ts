@@ -7,6 +7,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { FOREIGN_OLLAMA_TEXT, isOllamaForeign } from '../../providers/ollama/ollama-fetch.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
+import { withContext } from '../file-references.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
 import { inParagraphs } from '../output/in-paragraphs.ts'
@@ -100,7 +101,7 @@ export class OllamaClaudeBridge {
     if (this.#bridge?.tabId !== tabId) return false
     const { session, digest, prompts, known } = this.#bridge
     if (session.isAnswering) this.#fail(tabId, 'Previous message still processing')
-    else session.send([priorConversation(known.takeNews(digest, prompts)), prompt].filter(Boolean).join('\n\n'))
+    else session.send(withContext(prompt, priorConversation(known.takeNews(digest, prompts))))
     return true
   }
 
