@@ -3,7 +3,8 @@ import type { CuaObservation } from '../observation/observation.ts'
 
 const WINDOWS_READ = 6
 const ELEMENTS_READ = 12
-const DIALOG_WORDS = ['dialog', 'modal', 'alert', 'confirmation', 'sheet', 'popover']
+/** No "sheet" alone, which stands in every spreadsheet. */
+const DIALOG_WORDS = ['dialog', 'modal', 'alert', 'confirmation', 'axsheet', 'popover']
 const FILE_PICKER_WORDS = [
   'choose file',
   'open file',

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { CuaActionType } from '../actions/cua-action.ts'
+import type { WindowInfo } from '../desktop/desktop.ts'
 import type { ObservationInput } from '../observation/build-observation.ts'
 import { observe, windowOf } from '../observation/observation-fixture.ts'
 import { buildActionLadder } from './perception-hints.ts'
@@ -70,6 +71,13 @@ test('a picture is not compared with one from several turns ago, and scrolling m
   assert.deepEqual([isVerified('click'), isVerified('scroll')], [false, true])
 })
 
+test('a window that is in front already need not change to be chosen', () => {
+  const isVerified = ({ id: windowId }: WindowInfo) =>
+    verifyStateChange({ before: observe(), after: observe(), actions: [{ type: 'focus_window', windowId }] }).verified
+  assert.equal(isVerified(windowOf('TextEdit', 'Notes.txt')), true)
+  assert.equal(isVerified(windowOf('TextEdit', 'Letter.txt')), false)
+})
+
 const screen = (text: string): Change => ({ a11yText: text })
 const failures: { kind: string; change?: Change; stepError?: string; type?: CuaActionType; advice: RegExp }[] = [
   { kind: 'stale_target', change: screen('AXDialog'), stepError: 'Element 0.1 is stale', advice: /went stale/ },
@@ -86,7 +94,7 @@ const failures: { kind: string; change?: Change; stepError?: string; type?: CuaA
     advice: /switch back to "TextEdit" before/,
   },
   { kind: 'sparse_perception', change: { a11yNodeCount: 2 }, advice: /Request a screenshot/ },
-  { kind: 'tool_error', stepError: 'Oh', advice: /Change strategy/ },
+  { kind: 'tool_error', change: screen('AXTab "Sheet1"'), stepError: 'Oh', advice: /Change strategy/ },
   { kind: 'no_state_change', advice: /UI did not change.* Editors usually respond/ },
 ]
 for (const { kind, change = {}, stepError, type, advice } of failures) {

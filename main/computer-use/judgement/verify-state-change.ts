@@ -63,7 +63,8 @@ export type StateVerification = {
   changedSignals: string[]
 }
 
-type Turn = { before: CuaObservation; after: CuaObservation; actions: Pick<CuaAction, 'type' | 'keys'>[] }
+type JudgedAction = Pick<CuaAction, 'type' | 'keys' | 'windowId'>
+type Turn = { before: CuaObservation; after: CuaObservation; actions: JudgedAction[] }
 
 /** What these move is often told by no element, such as the rows of a spreadsheet. */
 export function isSeenInPictures(actions: Pick<CuaAction, 'type'>[]): boolean {
@@ -73,7 +74,7 @@ export function isSeenInPictures(actions: Pick<CuaAction, 'type'>[]): boolean {
 export function verifyStateChange({ before, after, actions }: Turn): StateVerification {
   const { screenshotDataUrl, isScreenshotNew } = before.desktop
   const isUnknown = screenshotDataUrl && !isScreenshotNew && isSeenInPictures(actions)
-  if (isUnknown || !actions.some(changesScreen)) {
+  if (isUnknown || !actions.some((action) => changesScreen(action, before))) {
     const reasons = ['No visible-state verification required for this action set.']
     return { verified: true, confidence: 'low', reasons, changedSignals: [] }
   }
@@ -90,8 +91,9 @@ export function verifyStateChange({ before, after, actions }: Turn): StateVerifi
   return { verified: true, confidence: isStrong ? 'high' : 'medium', reasons, changedSignals }
 }
 
-/** Copying and selecting all change nothing that the elements tell. */
-function changesScreen({ type, keys }: Pick<CuaAction, 'type' | 'keys'>): boolean {
+/** Copying and selecting all change nothing that the elements tell, nor does choosing the window that is in front already. */
+function changesScreen({ type, keys, windowId }: JudgedAction, { desktop }: CuaObservation): boolean {
+  if (windowId !== undefined && windowId === desktop.activeWindow?.id) return false
   return CHANGING_ACTIONS.includes(type) && !/^(?:cmd|ctrl)\+[ac]$/.test(keys?.join('+') ?? '')
 }
 
