@@ -78,6 +78,6 @@ export class CuaSessions {
 }
 
 function blockedBy(holder: string) {
-  const summary = `CUA session blocked by: ${holder}`
+  const summary = `CUA session blocked by: ${holder}. Another task is using the desktop, so try again when it has ended.`
   return { success: false, steps: [], summary, interactionTrace: [], metrics: summarizeCuaMetrics([]) }
 }
