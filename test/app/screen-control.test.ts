@@ -88,7 +88,7 @@ test('the chat writes a letter in a program of the user, whose Escape ends it', 
   await keyboard.pressTogether(['escape'])
   await page.getByText('I have stopped').waitFor({ timeout: MAX_WAIT_MS })
   const [stopped] = await page.evaluate(() => tarvio.listCuaTraces())
-  assert.partialDeepStrictEqual(stopped, { success: false, summary: 'Cancelled.' })
+  assert.partialDeepStrictEqual(stopped, { success: false, summary: 'Cancelled. User pressed escape.' })
 })
 
 const type = (text: string) => ({ name: 'type_text', args: { text, clear_first: true } })

@@ -103,9 +103,10 @@ test('a model that says nothing uses up its steps; what is stopped is not clicke
   const idle = await runTask([], { maxSteps: 3 })
   assert.deepEqual([idle.result.summary, idle.result.steps.length], ['Browser task hit the maximum step limit.', 3])
   const user = new AbortController()
-  const pressEscape = ([automation]: Iterable<AbortController>) => automation!.abort()
-  for (const stop of [pressEscape, () => user.abort()]) {
+  const pressEscape = ([automation]: Iterable<AbortController>) => automation!.abort('User pressed escape')
+  const stops = { 'Cancelled. User pressed escape.': pressEscape, 'Cancelled.': () => user.abort() }
+  for (const [summary, stop] of Object.entries(stops)) {
     const stopped = await runTask([[['browser_click', '{"text":"Pay"}']]], { signal: user.signal }, stop)
-    assert.deepEqual([stopped.result.summary, stopped.clicks], ['Cancelled.', []])
+    assert.deepEqual([stopped.result.summary, stopped.clicks], [summary, []])
   }
 })

@@ -8,7 +8,7 @@ import type {
 } from '../../../window-bridge/automation-traces.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import type { AutomationSafety } from '../../computer-use/safety/automation-safety.ts'
+import { type AutomationSafety, describeCancelled } from '../../computer-use/safety/automation-safety.ts'
 import { summarizeCuaMetrics } from '../../computer-use/traces/run-metrics.ts'
 import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
 import { readMeantArguments } from '../../model-text/meant-arguments.ts'
@@ -82,7 +82,7 @@ async function runBrowserToolLoop(
 
   const callIds = new Set<string>()
   for (let stepNumber = 1; stepNumber <= (maxSteps || MAX_STEPS); stepNumber++) {
-    if (signal.aborted) return run.end(false, 'Cancelled.')
+    if (signal.aborted) return run.end(false, describeCancelled(signal))
     const request = {
       ...{ model, messages, tools: BROWSER_EXTENSION_TOOLS, temperature: 0, feature: 'cua' as const, signal },
       max_completion_tokens: roomForShortAnswer(model, ANSWER_TOKENS),
@@ -92,7 +92,7 @@ async function runBrowserToolLoop(
       return null
     })
     // What the user has stopped meanwhile must not be carried out.
-    if (signal.aborted || !answered) return run.end(false, 'Cancelled.')
+    if (signal.aborted || !answered) return run.end(false, describeCancelled(signal))
     const message = answered.response.choices[0]?.message
     if (!message) {
       run.addIdleStep(stepNumber, 'No assistant message.')

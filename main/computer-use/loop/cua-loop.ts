@@ -10,7 +10,7 @@ import type { AccessibilityReader, AxBridge } from '../desktop/elements.ts'
 import { summarizeTierReliability } from '../judgement/tier-reliability.ts'
 import type { CreateTurnObserver } from '../observation/turn-observer.ts'
 import type { AppPatternMemory } from '../patterns/app-pattern-memory.ts'
-import type { AutomationSafety } from '../safety/automation-safety.ts'
+import { type AutomationSafety, describeCancelled } from '../safety/automation-safety.ts'
 import { summarizeCuaMetrics } from '../traces/run-metrics.ts'
 import type { CuaSessionOptions } from './cua-session.ts'
 import { CuaSubtask } from './cua-subtask.ts'
@@ -64,7 +64,7 @@ export async function runCuaLoop(
     return finish(await carryOutPlan(dependencies, options, run, signal))
   } catch (error) {
     if (!signal.aborted) throw error
-    return finish({ success: false, summary: 'Cancelled.' })
+    return finish({ success: false, summary: describeCancelled(signal) })
   }
 }
 

@@ -1,4 +1,5 @@
 /** How the user stops what works with their mouse and keyboard, and what keeps it within bounds. */
+import { isText } from '../../../window-bridge/shapes.ts'
 
 export interface AutomationSafety {
   /** Answers the function that takes it off the list again. */
@@ -22,4 +23,9 @@ export interface AutomationSafety {
     frontmostApp?: string,
     targetApp?: string,
   ): Promise<{ allowed: boolean; app?: string; reason?: string }>
+}
+
+/** Who gave the task must not begin it anew when the user has stopped it. */
+export function describeCancelled({ reason }: AbortSignal): string {
+  return isText(reason) ? `Cancelled. ${reason}.` : 'Cancelled.'
 }
