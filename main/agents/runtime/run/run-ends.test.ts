@@ -153,12 +153,13 @@ test('a review and a round of a deliberation take the place of no lesson, and it
   })
   modelAnswers(chat(['Approved.']))
   await runtime.run('Say what you think', { source: 'channel_deliberation' })
-  await runtime.run('Review "News"\n\nRequired action: decide', { source: 'review_request' })
+  const request = 'REVIEW REQUIRED\n\nPublish nothing.\n\nSubmission: "News"\n\nRequired action: decide'
+  await runtime.run(request, { source: 'review_request' })
   assert.equal(requests().length, 2)
   assert.equal(existsSync(join(agentDir, 'playbook.json')), false)
   await runtime.run('Dig', { source: 'cron' })
   const [instructions] = requests()[2]!.messages
-  assert.match(instructions!.content, /Task \/ trigger:\nReview "News"\n\nOutcome:\nApproved\./)
+  assert.match(instructions!.content, /Task \/ trigger:\nSubmission: "News"\n\nOutcome:\nApproved\./)
 })
 
 test('a run that begins anew, or that its agent may have started itself, is told so', async (t) => {

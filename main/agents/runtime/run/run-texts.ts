@@ -33,9 +33,10 @@ export function buildTaskText({
   return `Hey — you're being cued in. **${upstreamAgentName || 'an upstream agent'}** just finished a run (status: ${upstreamStatus || 'completed'}). ${reply}Now do what you're supposed to do — review it, add to it, take the next step, whatever your job is. You can call \`view_upstream_run\` if you need their full transcript or tool calls.`
 }
 
-/** What is to be reviewed. Among the agent's notes, the orders behind it would seem to hold for its other runs. */
+/** What is to be reviewed. Among the agent's notes, the orders around it would seem to hold for its other runs. */
 export function describeReview(request: string): string {
-  return request.split('\n\nRequired action: ', 1)[0]!
+  const subject = request.replace(/^REVIEW .*?\n\n(?=Submission|Delivery ID)/s, '')
+  return subject.split('\n\nRequired action: ', 1)[0]!
 }
 
 type Origin = { source?: RunSource; firstAskedAt?: number | undefined }
