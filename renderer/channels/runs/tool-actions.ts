@@ -1,5 +1,6 @@
 /** How a tool call reads in the timeline of a run. */
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import { humanToolVerb } from '../../chat/tools/tool-verbs.ts'
 import { type IconDrawing, icons } from '../../kit/index.ts'
 import { prettifyToolName, truncate } from '../texts.ts'
 
@@ -70,6 +71,7 @@ const ACTIONS: Record<string, Action | undefined> = {
     label: ({ app, url }) => text(app && `${prettifyToolName(`${app}`)}: ${cut(url ?? '', 50)}`),
   },
   connector_api: { icon: icons.language },
+  use_mcp_tool: { icon: icons.tool, label: ({ name }) => text(name && humanToolVerb(`${name}`)) },
   read_skill: { icon: icons.textFile, label: ({ name }) => text(name && `Load skill: ${name}`) },
 }
 const OTHER_TOOL: Action = { icon: icons.tool }
