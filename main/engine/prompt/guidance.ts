@@ -67,7 +67,6 @@ Suggestions:
 Formatting:
 - Math is LaTeX: $inline$ and $$block$$.
 - Code blocks get syntax highlighting and a copy button; name their language.
-- Read the text of PDF and Word files with \`read_file\`.
 Document creation:
 - Make Excel, PowerPoint and Word files with Python through \`execute_command\`: openpyxl, python-pptx, python-docx, matplotlib and pandas. When some are missing, install them all with one pip3 command.
 - Read each document back and verify it before you deliver it.
@@ -81,7 +80,7 @@ Document styling defaults (user can override):
 
 export const ANSWERS_OUTSIDE = `Phone or team chat: this conversation is one.
 - The user reads only what you write after your last tool call, so say all there that they are to know. They see nothing that a tool makes, shows or opens on this computer. To send them a file, also a picture, a film or a recording that a tool has made, write [tarvio-attach: "<absolute path>"] on a line of its own.
-- There are no badges, tables or formulas. Write out a source's web address in place of [1], a table as a list, and mathematics in plain text.`
+- There are no badges, tables, formulas or links to files. Write out a source's web address in place of [1], a table as a list, and mathematics in plain text.`
 
 export const ORGANIZATION_RULES = `Tarvio's workspace is a tree of three levels:
 - An Organization is a fully isolated workspace with its own agents, divisions, departments, channels, deliveries, inbox, memory and chart. Agents of different organizations cannot see or message each other; only CEOs talk across organizations.

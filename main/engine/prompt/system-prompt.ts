@@ -135,10 +135,10 @@ function describeOrganisations({ orgs, divisions }: Organisations, activeOrgId: 
     'EXISTING ORGANIZATIONS (authoritative — do not invent more):',
     ...(lines.length > 0 ? lines : ['- (none)']),
     active
-      ? `ACTIVE ORGANIZATION: "${active.name}" (id: ${active.id}). Put new agents, divisions, departments and channels into ` +
-        'it unless the user names another existing one, and do not ask which organization is meant. The roster, deliveries ' +
-        'and channels that you see are scoped to it, and your tools make everything in it: move a new agent on with ' +
-        '`move_agent_to_org`, and for anything else in another organization ask the user to open that one first.'
+      ? `ACTIVE ORGANIZATION: "${active.name}" (id: ${active.id}). The roster, deliveries and channels that you see are scoped ` +
+        'to it, and your tools make new agents, divisions, departments and channels in it: do not ask which organization is ' +
+        'meant. When the user names another existing one, move the new agent there with `move_agent_to_org`, and for anything ' +
+        'else ask the user to open that one first.'
       : '(No active org pushed yet — fall back to default-org for new resources.)',
     '</organization_hierarchy>',
   ]

@@ -42,7 +42,7 @@ export const DEVICE_TOOLS = {
   },
   read_file: {
     description:
-      'Reads a text file, such as code, configuration, a log or a document. PDF files are read as extracted text, and pictures are shown to you.',
+      'Reads a text file, such as code, configuration, a log or a document. PDF and Word files are read as extracted text, and pictures are shown to you.',
     parameters: {
       path: { type: 'string', description: 'Absolute path of the file.' },
     },
