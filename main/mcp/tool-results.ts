@@ -40,8 +40,8 @@ async function readItem(item: Record<string, unknown>): Promise<string> {
 
 /** In base64, a document or a recording tells a model nothing, and costs as much as pages of text. */
 async function keepFile(data: string, { uri, mimeType }: Record<string, unknown>) {
-  const [ending = ''] = /^\.\w+$/.exec(extname(String(uri))) ?? /(?<=\/)\w+$/.exec(String(mimeType)) ?? []
-  const path = join(tmpdir(), `tarvio-file-${randomUUID()}.${ending.replace('.', '')}`)
+  const [ending = 'bin'] = /(?<=^\.)\w+$/.exec(extname(String(uri))) ?? /(?<=\/)\w+$/.exec(String(mimeType)) ?? []
+  const path = join(tmpdir(), `tarvio-file-${randomUUID()}.${ending}`)
   const kept = await settle(writeFile(path, data, { encoding: 'base64', mode: 0o600 }))
   return kept.ok ? { savedAs: path } : { notSaved: kept.error }
 }
