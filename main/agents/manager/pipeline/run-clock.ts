@@ -41,7 +41,7 @@ export class RunClock {
 
   #resume() {
     this.#startedAt = this.#now()
-    const stepMs = Math.min(this.#leftMs, STEP_MS)
+    const stepMs = Math.min(Math.max(0, this.#leftMs), STEP_MS)
     const endStep = () => {
       this.#leftMs -= stepMs
       if (this.#leftMs > 0) this.#resume()
