@@ -11,6 +11,14 @@ import { type ActivityIcon, iconsForTool, mergeActivityIcons } from './activity-
 import type { AgentRunResult, RunChannelContext, RuntimeRunOptions, UpstreamRun } from './run-options.ts'
 
 const SHOWN_OF_PROMPT = 120
+/** With these alone, an agent has only talked. */
+const TALKING_TOOLS = [
+  'post_to_channel',
+  'reply_in_channel_thread',
+  'react_to_channel_message',
+  'get_channel_messages',
+  'list_channel_members',
+]
 
 export type RunContext = { source: RunSource; requestedBy?: string; displayMode: RunVisibility } & UpstreamRun
 
@@ -63,6 +71,7 @@ export class AgentRun {
   hasReacted = false
   /** What the agent has said on the way to its answer in a chat. */
   readonly chatTurnTexts: string[] = []
+  #hasWorked = false
   readonly #icons = new Map<string, ActivityIcon[]>()
   readonly #ending = new AbortController()
   #end: RunEnd | null = null
@@ -96,7 +105,9 @@ export class AgentRun {
 
   /** Agents have many such runs each day, of which each would cost two more calls of the model, for nothing to learn. */
   get isRoutine(): boolean {
-    return this.isReview || this.context.source === 'channel_deliberation'
+    const { source } = this.context
+    const isTalk = source === 'channel_mention' && !this.#hasWorked
+    return isTalk || this.isReview || source === 'channel_deliberation'
   }
 
   /** How the user's message begins. */
@@ -124,6 +135,7 @@ export class AgentRun {
   // ---- what it touches
 
   recordToolActivity(toolName: string, toolCallId: string, params: unknown): ActivityIcon[] {
+    this.#hasWorked ||= !TALKING_TOOLS.includes(toolName)
     const icons = iconsForTool(toolName, params)
     this.#icons.set(toolCallId, icons)
     return icons

@@ -29,8 +29,8 @@ export class RunAftermath {
   }
 
   /**
-   * A lesson for the playbook. That the network was away is none, nor is a review or a round of a deliberation, of which there
-   * are many: such lessons would soon take the place of all others.
+   * A lesson for the playbook. That the network was away is none, nor is a review or mere talk in a channel, of which there is
+   * much: such lessons would soon take the place of all others.
    */
   recordLearning({ subject: task, tokensUsed, isRoutine }: AgentRun, { status, output }: RunOutcome): void {
     if (isRoutine || (status === 'failed' && lacksService(output))) return

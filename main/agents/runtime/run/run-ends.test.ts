@@ -147,6 +147,20 @@ test('a round of a deliberation ends as soon as the agent has posted and said wh
   assert.equal(requests()[2]!.messages.at(-2)!.role, 'assistant', 'some services refuse a question behind a result')
 })
 
+test('an agent learns from what it has done in a channel, and not from each answer there', async (t) => {
+  const { runtime, modelAnswers, requests } = await createTestRuntime(t, {
+    tools: ['reflect', 'post_to_channel', 'dig'].map((name) => createTestTool(name)),
+  })
+  const callsFor = async (tool: string) => {
+    const earlier = requests().length
+    modelAnswers(chat([{ name: tool, args: {} }]), chat(['Done.']))
+    await runtime.run('Ann?', { source: 'channel_mention' })
+    return requests().length - earlier
+  }
+  assert.equal(await callsFor('post_to_channel'), 2)
+  assert.ok((await callsFor('dig')) > 2)
+})
+
 test('a review and a round of a deliberation take the place of no lesson, and its orders do not stand in later prompts', async (t) => {
   const { runtime, agentDir, modelAnswers, requests } = await createTestRuntime(t, {
     tools: [createTestTool('reflect')],
