@@ -46,7 +46,7 @@ const TITLES: [role: string, title: RegExp][] = [
   ['engineer', /engineer|developer|coder/],
   ['designer', /design/],
   ['pm', /product| pm/],
-  ['qa', /\bqa\b|quality|\btest/],
+  ['qa', /\bqa\b|quality|\btest(?:s|ers?|ing)?\b/],
   ['devops', /devops|infra|deploy/],
   ['researcher', /research/],
   ['support', /support|customer/],

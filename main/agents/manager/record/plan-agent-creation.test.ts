@@ -14,6 +14,7 @@ const roles = {
   'Head of Ops': 'operations',
   'Watches the prices of other shops': 'general',
   'Sums up the latest news': 'general',
+  'Collects testimonials': 'general',
   'Cleans up directories': 'general',
   'Finds CEOs to write to': 'general',
   'CEO assistant': 'general',
