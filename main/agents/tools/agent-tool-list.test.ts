@@ -84,8 +84,14 @@ const cases: Case[] = [
     hasNot: TEAM_TOOLS,
   },
   { rule: 'who may read no files does not', config: deny('file_read'), hasNot: ['file_read'] },
-  { rule: 'but what the user sends', config: deny('file_read'), run: inInbox, has: ['file_read'] },
-  { rule: 'to a coordinator, too', config: CTO, run: inInbox, has: ['file_read'], hasNot: ['file_write'] },
+  { rule: 'but what the user sends', config: deny('file_read'), run: inInbox, has: ['file_read', 'audio_transcribe'] },
+  {
+    rule: 'to a coordinator, too',
+    config: CTO,
+    run: inInbox,
+    has: ['file_read', 'audio_transcribe'],
+    hasNot: ['file_write'],
+  },
   {
     rule: 'a coordinator has a say in a deliberation',
     config: CTO,

@@ -104,6 +104,7 @@ function isAskedFor(name: string, { run, parts }: ToolSetting): boolean {
       // The user may wait for what colleagues have done, and reads nothing else of such a run.
       return source === 'agent_completion' || (source === 'agent_message' && requestedBy !== 'user')
     case 'file_read':
+    case 'audio_transcribe':
       return run.replyToDelivery !== null // the user may have sent files
     case 'report_task_status':
       return parts.tasks.hasTaskToReport()

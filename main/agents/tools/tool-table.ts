@@ -36,16 +36,12 @@ export const TOOL_TABLE = {
   image_edit: { label: 'Edit Image', offered: 'filter' },
   image_variation: { label: 'Image Variations', offered: 'filter' },
   tts_speak: { label: 'Text to Speech', offered: 'filter' },
-  audio_transcribe: { label: 'Transcribe Audio', offered: 'filter' },
+  audio_transcribe: { label: 'Transcribe Audio', offered: allowedOrInInbox('audio_transcribe') },
   video_generate: { label: 'Generate Video', offered: 'filter' },
   text_embed: { label: 'Embed Text', offered: 'filter' },
   moderate_content: { label: 'Moderate Content', offered: 'filter' },
   network_fetch: { label: 'Network Fetch', offered: 'filter' },
-  file_read: {
-    label: 'Read File',
-    // In a thread of the inbox, every agent may read what the user sends it there.
-    offered: ({ isToolAllowed, setting }) => isToolAllowed('file_read') || setting.run.replyToDelivery !== null,
-  },
+  file_read: { label: 'Read File', offered: allowedOrInInbox('file_read') },
   file_write: { label: 'Write File', offered: 'filter' },
   execute_command: { label: 'Execute Command', offered: 'filter' },
   notify_user: { label: 'Notify User', offered: 'filter' },
@@ -155,6 +151,11 @@ export type AgentToolName = keyof typeof TOOL_TABLE
 
 export function isAgentToolName(name: string): name is AgentToolName {
   return Object.hasOwn(TOOL_TABLE, name)
+}
+
+/** In a thread of the inbox, every agent may read and hear what the user sends it there. */
+function allowedOrInInbox(name: string): ToolRow['offered'] {
+  return ({ isToolAllowed, setting }) => isToolAllowed(name) || setting.run.replyToDelivery !== null
 }
 
 function withMemories(name: string): ToolRow['offered'] {

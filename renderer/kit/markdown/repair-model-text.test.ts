@@ -109,8 +109,8 @@ const repairs = [
   },
   {
     what: 'a link to a file with blanks in its path',
-    written: 'See [the bill](/Users/ada/My Files/Bill (1).pdf), not [this](/a "b c").',
-    repaired: 'See [the bill](</Users/ada/My Files/Bill (1).pdf>), not [this](/a "b c").',
+    written: 'See [the bill](/Users/ada/My Files/Bill (1).pdf) or [it](my bill.csv), not [this](/a "b c.md").',
+    repaired: 'See [the bill](</Users/ada/My Files/Bill (1).pdf>) or [it](<my bill.csv>), not [this](/a "b c.md").',
   },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },

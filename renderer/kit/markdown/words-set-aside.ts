@@ -6,9 +6,9 @@ const WIDE_MARKS = '，。；：！？、（）「」『』【】《》“”‘
 /** Markdown would take the rest of the sentence for a part of the address. Thousands of addresses may stand in a row. */
 const ADDRESS_IN_TEXT = new RegExp(`(?<!<)https?://[^\\s<>"'\`|\\])${WIDE_MARKS}]{1,2000}(?=[${WIDE_MARKS}])`, 'g')
 
-/** Markdown takes a link to such a place for text, and most paths on a Mac have a blank. */
-const PLACE_WITH_BLANK =
-  /(?<=\]\()(?:file:\/\/|sandbox:|~)?\/[^\s()<>"]* [^()<>"\n]*(?:\([^()<>"\n]*\)[^()<>"\n]*)*(?=\))/g
+/** Markdown takes a link to such a file for text, and most paths on a Mac have a blank. */
+const FILE_WITH_BLANK =
+  /(?<=\]\()(?!https?:)[^\s()<>"]+ [^()<>"\n]*(?:\([^()<>"\n]*\)[^()<>"\n]*)*(?<=\.[a-z]\w{1,4})(?=\))/gi
 
 /** A repair may put a space before or after these, but not inside. */
 const WORDS = anyOf(
@@ -60,7 +60,7 @@ function anyOf(...patterns: string[]): RegExp {
 /** Sets aside what the repairs would take for run-on sentences. */
 export function setWordsAside(text: string, asides: Asides): string {
   return text
-    .replace(PLACE_WITH_BLANK, (path) => asides.take(`<${path}>`, '', path))
+    .replace(FILE_WITH_BLANK, (path) => asides.take(`<${path}>`, '', path))
     .replace(FIXED, (part) => asides.take(part))
     .replace(ADDRESS_IN_TEXT, (address) => asides.take(`<${address}>`, '0', address))
     .replace(BOUNDARIES, () => asides.take(''))

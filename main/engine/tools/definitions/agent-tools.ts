@@ -67,7 +67,7 @@ export const AGENT_TOOLS = {
       tools: {
         type: 'array',
         description:
-          'What it may use: `network_fetch`, `file_read`, `file_write`, `notify_user`, `message_main`, `connector_api`, `db_query`. `notify_user` and `message_main` are always granted, and `connector_api`, with which it uses the connected services, where you name no other.',
+          'What it may use: `network_fetch`, `file_read`, `file_write`, `notify_user`, `message_main`, `connector_api`, `db_query`, `image_generate`, `image_edit`, `tts_speak`, `audio_transcribe`, `video_generate`. `notify_user` and `message_main` are always granted, and `connector_api`, with which it uses the connected services, where you name no other.',
         items: { type: 'string' },
       },
       budgetPerDay: {
