@@ -10,7 +10,9 @@ const REFERENCES = { claude: /(?<!\S)@/g, gemini: /(?<!\\)@/g }
 /** For a prompt with texts of others in it. */
 export function withoutFileReferences(cli: keyof typeof REFERENCES, prompt: string): string {
   const plain = prompt.replace(REFERENCES[cli], '\\@')
-  return plain === prompt ? prompt : `In what follows, \\@ stands for a plain @ sign.\n\n${plain}`
+  return plain === prompt
+    ? prompt
+    : `In what follows, \\@ stands for a plain @ sign. Write it without the backslash.\n\n${plain}`
 }
 
 /** For a question to Claude Code: the user may name files so, but no page or document that goes with it may. */

@@ -13,8 +13,10 @@ export function geminiInstructions({ tools, hasDesktopController, platform }: Su
   const desktopRule = hasDesktopController
     ? `For complex ${desktopTasks} that require multi-step visual navigation, call control_computer with the whole goal. If it reports unavailable or fails immediately, fall back to cua_* and continue.`
     : `control_computer is unavailable in this environment; use cua_* for ${desktopTasks} that need visual interaction.`
-  // It may use them, but no server has any by now.
-  const existing = tools.filter((tool) => !tool.startsWith('browser_'))
+  // No server has the first by now, and the others are there only for services that are connected.
+  const existing = tools.filter(
+    (tool) => !/^(?:browser|tarvio_(?:gmail|calendar|drive|classroom|connector))_/.test(tool),
+  )
   return `${BRIDGE_CHAT_PROMPT}
 
 You are running inside Tarvio, a desktop AI agent platform. You have MCP tools — USE THEM.
