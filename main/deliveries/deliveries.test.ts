@@ -138,9 +138,11 @@ test('what is changed while the disk is full is written when it has room again',
 
 test('what an agent has made is linked by its place on the disk', () => {
   for (const name of ['chart.png', 'price list.csv']) writeFileSync(join(folder, name), '')
-  const content = (place: string) =>
-    `Prices\n![Chart](${place}chart.png) and [all](${place}price%20list.csv), not [this](none.csv) or [that](https://a.example)`
-  assert.equal(open().append({ ...ann, content: content('') }).content, content(`${folder}/`))
+  const content = (place: string, list = 'price%20list.csv') =>
+    `Prices\n![Chart](${place}chart.png) and [all](${place}${list}), not [this](none.csv) or [that](https://a.example)`
+  for (const list of [undefined, 'price list.csv', '<price list.csv>']) {
+    assert.equal(open().append({ ...ann, content: content('', list) }).content, content(`${folder}/`))
+  }
 })
 
 test('only the newest 5,000 are kept', () => {
