@@ -51,7 +51,7 @@ const prompts: {
       `Available skills you can invoke:\n- audit: Checks a site. Use before a launch\n- blog: ${'x'.repeat(250)}\n`,
       '/agents/{id}/skills/*.md',
     ],
-    lacks: ['Slack', 'AGENT MODE', 'Chat mode'],
+    lacks: ['- Slack', 'AGENT MODE', 'Chat mode'],
   },
   {
     about: 'ordinary chat in an unknown mode',

@@ -17,6 +17,7 @@ import {
   MENTIONS,
   modeGuidance,
   ORGANIZATION_RULES,
+  PLACES_IN_APP,
 } from './guidance.ts'
 import { buildApiToolingPrimer } from './tooling-primer.ts'
 
@@ -96,6 +97,7 @@ export class SystemPrompt {
       modeGuidance(mode),
       ...(projectPath ? [`Working directory: ${projectPath}`, NAME_THE_FOLDER] : []),
       ANSWERS_AND_DOCUMENTS,
+      PLACES_IN_APP,
       ...(isOutside ? [ANSWERS_OUTSIDE] : []),
       ...describeAccounts(connectors),
       '',
