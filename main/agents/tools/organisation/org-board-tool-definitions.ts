@@ -49,7 +49,7 @@ export const ORG_BOARD_TOOL_DEFINITIONS = {
   },
   assign_agent_as_manager: {
     description:
-      "Promote an existing agent to a manager seat: executive (top of the organization), division (chief of a division) or department (manager of a department). The agent's cron is paused on promotion, because managers run on demand.",
+      'Promote an existing agent to a manager seat: executive (top of the organization), division (chief of a division) or department (manager of a department). It goes on working by its schedule if it has one, and on demand otherwise.',
     parameters: {
       agentName: { type: 'string', description: 'Name of the agent' },
       scope: { type: 'string', enum: ['executive', 'division', 'department'], description: 'Which kind of seat' },

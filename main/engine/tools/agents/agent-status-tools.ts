@@ -45,12 +45,13 @@ export function createAgentStatusTools(kit: AgentToolKit) {
       const details = agentManager.records.getAgentDetails(id)
       const agent = agentManager.agents.get(id)
       if (!row || !details || !agent) return { error: `Agent "${id}" not found.` }
-      const { name, status, role, goal, isManager = false, model, schedule, tokensToday, tokenBudget, failCount } = row
+      const { name, status, role, goal, model, schedule, tokensToday, tokenBudget, failCount } = row
+      const { isManager, departmentName = row.departmentName ?? 'Unassigned' } = orgChart.lookUpReporting()(row)
       const { triggers, customToolCount } = details
       const crons = triggers.filter(({ type }) => type === 'cron').map(({ expression }) => expression)
       const others = triggers.filter(({ type }) => type !== 'cron').map(describeTrigger)
       return {
-        ...{ id, name, status, goal: goal || 'No goal set', department: row.departmentName ?? 'Unassigned' },
+        ...{ id, name, status, goal: goal || 'No goal set', department: departmentName },
         ...{ isManager, model, schedule: schedule || 'none', tokensToday, tokenBudget, failCount },
         cronSchedules: crons.length > 0 ? crons : 'none',
         activeTriggers: others.length > 0 ? others : 'none',

@@ -186,6 +186,8 @@ test('the chart is arranged in words, and what is refused is told as the tools t
   const { id: orgId } = orgChartOperations.createOrg('Second')
   await call('assign_agent_as_manager', { agentName: 'Boss', scope: 'executive' })
   assert.match((await call('list_agents')).summary, /Boss — .*department: Owner office, /)
+  const seated = { isManager: true, department: 'Owner office' }
+  assert.partialDeepStrictEqual(await call('check_agent_status', { agent_name: 'Boss' }), seated)
   await call('update_agent', { agent_name: 'Boss', goal: 'long '.repeat(2_000) })
   assert.match((await call('list_agents')).summary, /^🟡 Boss — .*\n🔴 Ada — .*$/)
   const namesake = await office.manager.records.createAgent({ name: 'Ada', role: 'writes', orgId })

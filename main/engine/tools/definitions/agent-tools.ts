@@ -95,7 +95,8 @@ export const AGENT_TOOLS = {
       'Lists the agents of the active organization with their status, department, goal and recent activity. For other organizations use `list_orgs`.',
   },
   stop_agent: {
-    description: 'Stops a running agent, as in "stop the X agent" or "kill the monitor".',
+    description:
+      'Stops or pauses an agent, as in "stop the X agent" or "kill the monitor". Its run ends, and it does nothing by its schedule until it is run again.',
     parameters: agent,
   },
   message_agent: {
@@ -135,7 +136,8 @@ export const AGENT_TOOLS = {
     },
   },
   restart_agent: {
-    description: 'Restarts a stopped, failed, paused or idle agent.',
+    description:
+      'Restarts a stopped, failed, paused or idle agent: it works on its goal at once, and by its schedule from then on.',
     parameters: {
       ...agent,
       message: { type: 'string', description: 'Sent to the agent after the restart.' },
@@ -217,7 +219,7 @@ export const AGENT_TOOLS = {
   },
   assign_agent_as_manager: {
     description:
-      "Promotes an agent to a manager seat. The agent's cron schedule is paused then, because managers run on demand.",
+      'Promotes an agent to a manager seat. It goes on working by its schedule if it has one, and on demand otherwise.',
     parameters: {
       agentName: { type: 'string', description: 'Name of the agent.' },
       scope: { type: 'string', description: 'What it is to manage.', enum: ['executive', 'division', 'department'] },
