@@ -289,6 +289,7 @@ export type ChatMessages = {
 export type ChatPushes = {
   'tarvio:event': [tabId: string, event: NormalizedEvent]
   'tarvio:enriched-error': [tabId: string, error: EnrichedError]
-  'tarvio:tab-status-change': [tabId: string, status: TabStatus]
+  /** `note` says in the tab why it works although nobody has written there. */
+  'tarvio:tab-status-change': [tabId: string, status: TabStatus, note?: string]
   'tarvio:memory-imported': [imported: { topics: number; at: number }]
 }

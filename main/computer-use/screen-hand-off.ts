@@ -14,7 +14,13 @@ export type ScreenCli = {
     /** Anything but true is a refusal. */
     sendMessage(prompt: string, tabId: string, options: CliSendOptions): unknown
   }
+  /** Says in the tab what it has been given, and lets the user stop it there. */
+  showTask(tabId: string, instruction: string): void
 }
+
+/** Or who gave the task would take it for done. */
+export const OUTCOME_ELSEWHERE =
+  'It has only begun. The user sees in its tab what comes of it; you are not told, so do not say that it is done.'
 
 type Dependencies = {
   extractAccessibilityTree: (appName: string) => Promise<string>
@@ -31,7 +37,7 @@ type Task = {
 /** Answers whether the CLI has taken it. It works on by itself, in its own tab. */
 export async function handOffScreenTask(
   { extractAccessibilityTree, automationTraces }: Dependencies,
-  { model, manager }: ScreenCli,
+  { model, manager, showTask }: ScreenCli,
   { instruction, mayScript, owner }: Task,
 ): Promise<boolean> {
   const tabId = manager.findIdleTabId()
@@ -42,7 +48,9 @@ export async function handOffScreenTask(
   ])
   const automationTrace = { ...place, ...owner, source: SOURCE, instruction, model }
   const message = `${describeScreen(tree, mayScript)}\n\n${instruction}`
-  return (await manager.sendMessage(message, tabId, { memoryInput: instruction, automationTrace })) === true
+  const isTaken = (await manager.sendMessage(message, tabId, { memoryInput: instruction, automationTrace })) === true
+  if (isTaken) showTask(tabId, instruction)
+  return isTaken
 }
 
 function describeScreen(tree: string, mayScript: boolean): string {

@@ -93,10 +93,12 @@ export function createCliChatServices(dependencies: Dependencies) {
   const ollamaClaudeBridge = new OllamaClaudeBridge({ ...common, log: logMain })
 
   /** That could take over a task for the desktop, the preferred one first. */
+  const showTask = (tabId: string, instruction: string) =>
+    pushToOverlay('tarvio:tab-status-change', tabId, 'running', `Task on the desktop: ${instruction}`)
   const screenClis: ScreenCli[] = [
-    { label: 'Claude Code', model: 'claude-code', manager: claudeCodeManager },
-    { label: 'Codex', model: 'codex', manager: codexManager },
-    { label: 'Gemini CLI', model: 'gemini-cli', manager: geminiManager },
+    { label: 'Claude Code', model: 'claude-code', manager: claudeCodeManager, showTask },
+    { label: 'Codex', model: 'codex', manager: codexManager, showTask },
+    { label: 'Gemini CLI', model: 'gemini-cli', manager: geminiManager, showTask },
   ]
   const createClaudeAdapter = () =>
     new ClaudeCodeCuaAdapter({ ...common, log: (message) => frame.log('cua-adapter', message) })

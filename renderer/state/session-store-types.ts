@@ -110,7 +110,7 @@ export type SendingActions = {
 export type RunActions = {
   /** Streamed text comes in as `tab-events.ts` joins it: once for each frame. */
   handleNormalizedEvent(tabId: string, event: NormalizedEvent): void
-  handleStatusChange(tabId: string, status: TabStatus): void
+  handleStatusChange(tabId: string, status: TabStatus, note?: string): void
   handleError(tabId: string, error: EnrichedError): void
   /** For a run whose end was never reported. */
   endLostRun(tabId: string, status: 'completed' | 'failed'): void

@@ -63,9 +63,9 @@ export function followTabEvents(
     handOn(tabId)
     handleError(tabId, error)
   })
-  tarvio.onTabStatusChange((tabId, status) => {
+  tarvio.onTabStatusChange((tabId, status, note) => {
     handOn(tabId)
-    handleStatusChange(tabId, status)
+    handleStatusChange(tabId, status, note)
   })
   tarvio.onSkillStatus(({ state, name, error }) => {
     if (state === 'failed') console.warn(`[Tarvio] Skill install failed: ${name} — ${error}`)

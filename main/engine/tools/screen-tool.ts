@@ -3,7 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { CuaModelAdapter, CuaSessionOptions, RunCuaSession } from '../../computer-use/loop/cua-session.ts'
 import { type DesktopAccess, findMissingAccess } from '../../computer-use/safety/desktop-access.ts'
-import { handOffScreenTask, type ScreenCli } from '../../computer-use/screen-hand-off.ts'
+import { handOffScreenTask, OUTCOME_ELSEWHERE, type ScreenCli } from '../../computer-use/screen-hand-off.ts'
 import { formatCuaActionLog } from '../../computer-use/traces/automation-texts.ts'
 import type { AutomationTraces } from '../../computer-use/traces/automation-traces.ts'
 import { saveTrace } from '../../computer-use/traces/save-trace.ts'
@@ -137,7 +137,7 @@ async function handOff(dependencies: Dependencies, instruction: string, { sessio
       return {
         success: true,
         steps_taken: 0,
-        summary: `Task routed to ${cli.label} with a11y context.`,
+        summary: `Task routed to ${cli.label} with a11y context. ${OUTCOME_ELSEWHERE}`,
         action_log: `Delegated to ${cli.label} session`,
       }
     }

@@ -225,13 +225,13 @@ export function createRunActions(
         changeTab(access, tabId, ({ messages }) => ({ messages: [...messages, note] }))
       } else applyEvent(tabId, event)
     },
-    handleStatusChange(tabId, status) {
+    handleStatusChange(tabId, status, note = WENT_ON) {
       const idle = { currentActivity: '', permissionQueue: [], permissionDenied: null }
       changeTab(access, tabId, (tab) => ({
         status,
         ...(status === 'idle' && idle),
         // Or what it says now would count as the answer, and fold the one before away.
-        ...(status === 'running' && !isBusy(tab) && { messages: [...tab.messages, newMessage('system', WENT_ON)] }),
+        ...(status === 'running' && !isBusy(tab) && { messages: [...tab.messages, newMessage('system', note)] }),
       }))
     },
     handleError(tabId, { message, stderrTail }) {

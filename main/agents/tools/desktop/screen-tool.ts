@@ -3,7 +3,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
 import type { CuaStepRecord, RunCuaSession } from '../../../computer-use/loop/cua-session.ts'
 import { type DesktopAccess, findMissingAccess } from '../../../computer-use/safety/desktop-access.ts'
-import { handOffScreenTask, type ScreenCli } from '../../../computer-use/screen-hand-off.ts'
+import { handOffScreenTask, OUTCOME_ELSEWHERE, type ScreenCli } from '../../../computer-use/screen-hand-off.ts'
 import { formatAutomationToolResult, formatCuaActionLog } from '../../../computer-use/traces/automation-texts.ts'
 import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { saveTrace } from '../../../computer-use/traces/save-trace.ts'
@@ -54,7 +54,7 @@ async function handOff(dependencies: Dependencies, instruction: string, setting:
   const owner = { ...setting.getAutomationTraceOwner(), assistantMode: 'agent' }
   try {
     if (!(await handOffScreenTask(dependencies, cli, { instruction, mayScript: false, owner }))) return null
-    return `Desktop task routed to ${cli.label}. A trace will be saved under ${name} when the session finishes.`
+    return `Desktop task routed to ${cli.label}. A trace will be saved under ${name} when the session finishes. ${OUTCOME_ELSEWHERE}`
   } catch (error) {
     dependencies.log(`"${name}" control_screen session routing failed: ${errorMessage(error)}`)
     return null
