@@ -96,7 +96,7 @@ test('files and commands stay within the working folder of the agent', async (t)
 })
 
 test('an agent that may run no commands asks once for each place to which a link leads', async (t) => {
-  const { folder, setting, approvals } = createTestSetting(t)
+  const { folder, setting, approvals, textOf } = createTestSetting(t)
   const elsewhere = createTestSetting(t).folder
   setting.parts.agent.config.tools.deny = ['execute_command']
   setting.requestApproval = async (subject) => {
@@ -111,6 +111,8 @@ test('an agent that may run no commands asks once for each place to which a link
   for (const path of ['data/sub/a', 'data/b', 'data/sub/further/hosts']) await file_read({ path }, setting)
   const asked = approvals.map(({ toolDescription }) => toolDescription.split(',')[0])
   assert.deepEqual(asked, [`Write to ${elsewhere}`, `Read from ${elsewhere}`, 'Read from /etc'])
+  writeFileSync(join(folder, 'list.xlsx'), 'PK\0')
+  assert.match(textOf(await file_read({ path: 'list.xlsx' }, setting)), /ask the user for it as a text, CSV/)
 })
 
 test('agents see pictures upright, in a size that services take', async (t) => {

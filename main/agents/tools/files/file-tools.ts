@@ -34,6 +34,7 @@ const MAX_ANSWER_LENGTH = 5_120
 const MAX_PAGE_LENGTH = 5_000_000
 const IN_BROWSER = '[This page may show its text only in a browser. Read it there with browse_web.]'
 const MAX_FILE_LENGTH = 10_240
+const ASK_FOR_TEXT = 'Use another of your tools, or ask the user for it as a text, CSV, Word or PDF file.'
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 120
 const MAX_OUTPUT_BYTES = 524_288
@@ -123,13 +124,12 @@ async function resolveWithin(
   path: unknown,
   setting: ToolSetting,
 ): Promise<string> {
-  const { currentCwd, run, parts } = setting
+  const { currentCwd, run } = setting
   const resolved = findWrittenName(resolve(currentCwd, resolveFolder(textOf(path) || '.', homedir())))
   if (!isNamedInside(currentCwd, resolved)) throw new Error('Path traversal denied')
   if (isPathInside(currentCwd, resolved)) return resolved
   const place = findRealPath(resolved)
-  const mayRunCommands = toolFilter(parts.agent.config.tools)('execute_command')
-  if (toolName === 'file_read' && mayRunCommands && !isRiskyCommand(`cat ${place}`)) return place
+  if (toolName === 'file_read' && mayRunCommands(setting) && !isRiskyCommand(`cat ${place}`)) return place
   const allowed = run.placesBehindLinks[toolName]
   if (allowed.some((folder) => isPathInside(folder, place))) return place
   const linked = findLinked(resolved)
@@ -141,6 +141,10 @@ async function resolveWithin(
   if (refusal) throw new Error(`Following the link to ${linked} ${refusal}`)
   allowed.push(linked)
   return place
+}
+
+function mayRunCommands({ parts }: ToolSetting): boolean {
+  return toolFilter(parts.agent.config.tools)('execute_command')
 }
 
 /** Where the last link on the way leads. */
@@ -173,15 +177,15 @@ async function readAnswerPart(response: Response, skip: number): Promise<string>
   return needsBrowser(page, text) ? `${text}\n${IN_BROWSER}` : markCut(text.slice(skip), MAX_ANSWER_LENGTH)
 }
 
-export async function readFilePart(path: string, skip: unknown, length: number, { run }: ToolSetting) {
+export async function readFilePart(path: string, skip: unknown, length: number, setting: ToolSetting) {
   const from = positiveNumberOf(skip, 0)
   if ((await stat(path)).isDirectory()) return listFolder(path, from, length)
   const { size } = await requireRegularFile(path)
   const document = isDocument(path) ? await extractDocumentText(path) : null
   if (document === '') return showScan(path)
-  const chunks = document === null ? readTextChunks(path, { signal: run.signal }) : [document]
+  const chunks = document === null ? readTextChunks(path, { signal: setting.run.signal }) : [document]
   const text = await readStart(chunks, length, from)
-  if (text.includes('\0')) throw binaryFileError(path, size)
+  if (text.includes('\0')) throw binaryFileError(path, size, mayRunCommands(setting) ? undefined : ASK_FOR_TEXT)
   return tellRest(text, length, from, document?.length ?? size)
 }
 
