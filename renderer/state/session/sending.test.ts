@@ -163,15 +163,20 @@ Sum it up`,
   )
 })
 
-test('a recording is none that cannot be read: the model learns how to hear it', async () => {
+test('where no tool reads a file as text, the model learns what to use', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': null })
-  overlay.store.getState().addAttachments([{ ...pdf, name: 'Memo.m4a', path: '/d/Memo.m4a' }])
+  const files = ['Memo.m4a', 'Prices.xlsx'].map((name) => ({ ...pdf, id: name, name, path: `/d/${name}` }))
+  overlay.store.getState().addAttachments(files)
   await overlay.store.getState().sendMessage('What does she say?')
   assert.equal(
     promptOf(overlay)?.prompt,
     `[Attached file: Memo.m4a]
 Path: /d/Memo.m4a
 Use your audio_transcribe tool on this path to learn what is said.
+
+[Attached file: Prices.xlsx]
+Path: /d/Prices.xlsx
+Use your execute_command tool to open it: it is no text.
 
 What does she say?`,
   )
