@@ -67,13 +67,10 @@ export class AgentLookup {
     return !active || (orgId || DEFAULT_ORG_ID) === active
   }
 
+  /** Those where the user is looking come first. */
   #list(): AgentConfig[] {
-    const { agentManager, getActiveOrgId } = this.#dependencies
-    const active = getActiveOrgId()
-    const agents = Array.from(agentManager.agents, ({ config }) => config)
-    return active
-      ? [...agents.filter(({ orgId }) => orgId === active), ...agents.filter(({ orgId }) => orgId !== active)]
-      : agents
+    const agents = Array.from(this.#dependencies.agentManager.agents, ({ config }) => config)
+    return [...agents.filter((agent) => this.#isNear(agent)), ...agents.filter((agent) => !this.#isNear(agent))]
   }
 }
 
