@@ -97,7 +97,9 @@ export class CuaSubtask {
     }
     const settlingMs = getPostActionDelay(outcome.actions.at(-1)?.type ?? 'click')
     await wait(Math.max(MIN_SETTLING_MS, settlingMs), undefined, { signal })
-    const hasChosenWindow = step.actions.some(({ type, tier }) => type === 'focus_window' && tier !== undefined)
+    const hasChosenWindow = step.actions.some(
+      ({ type, tier }) => type === 'browser_open' || (type === 'focus_window' && tier !== undefined),
+    )
     const needsPicture = isSeenInPictures(step.actions)
     const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow, needsPicture })
     if (!this.#verify(before, step).verified || this.#isInMotion(before, step)) {
