@@ -195,16 +195,17 @@ export class ComputerUseDispatcher {
   /** The gate keeps other models of this app out, the file those of its other copies. */
   async #takeDesktop({ stop: { signal } }: CurrentTask): Promise<Desktop> {
     const { desktopGate, fileLock } = this.#dependencies
-    const errors = ['could not acquire computer-use lock']
+    const busy = (reason: string) =>
+      new TaskFailure(reason, { errors: ['could not acquire computer-use lock', reason] })
     const pass = await desktopGate.enter('control_computer', LOCK_TIMEOUT_MS, signal)
-    if (!pass) throw new TaskFailure('another model is using the desktop', { errors })
+    if (!pass) throw busy('another model is using the desktop')
     const lock = await fileLock.acquire(LOCK_TIMEOUT_MS, signal).catch((error) => {
       pass.leave()
       throw error
     })
     if (!lock.ok) {
       pass.leave()
-      throw new TaskFailure(lock.reason, { errors })
+      throw busy(lock.reason)
     }
     return {
       ending: () => pass.ending(),
