@@ -25,6 +25,10 @@ const steps: Step[] = [
   ['write_file', { path: '~/a.json', content: [1] }, { success: true }],
   ['read_file', { path: '~/a.json' }, { content: '[\n  1\n]' }],
   ['write_file', { path: '~/a.json', content: '' }, { size: 0 }],
+  ['write_file', { path: '~/excel.csv', content: 'Köln;1' }, { size: 10 }],
+  ['read_file', { path: '~/excel.csv' }, { content: 'Köln;1' }],
+  ['write_file', { path: '~/excel.csv', content: 'Köln,1' }, { size: 7 }],
+  ['delete_file', { path: '~/excel.csv' }, { success: true }],
   ['read_file', { path: '~/unicode.csv' }, { content: 'é\t1', size: 3 }],
   [
     'read_file',
@@ -130,7 +134,7 @@ test('files are written, read, moved and deleted, and every failure is told', as
   assert.deepEqual(readdirSync(homeFolder).sort(), left)
   assert.deepEqual(
     [...written],
-    ['new/dir/a.txt', 'a.json'].map((name) => join(homeFolder, name)),
+    ['new/dir/a.txt', 'a.json', 'excel.csv'].map((name) => join(homeFolder, name)),
   )
 })
 

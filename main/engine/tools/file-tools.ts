@@ -9,6 +9,7 @@ import { findWrittenName } from '../../files/find-written-name.ts'
 import { isPicture, readPicture } from '../../files/read-picture.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../files/regular-file.ts'
+import { withMarkForExcel } from '../../files/with-mark-for-excel.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { BuiltinTool, ToolArguments, ToolOutput, ToolTurn } from '../builtin-tool.ts'
 import { contentOf, textOf } from './argument-values.ts'
@@ -78,7 +79,7 @@ async function writeText(path: string, content: unknown): Promise<ToolOutput> {
   // Some models call it `text`, and the file that stands there would be emptied.
   if (content === undefined || content === null) throw new Error('No content provided')
   await requireReplaceable(path)
-  const text = contentOf(content)
+  const text = withMarkForExcel(path, contentOf(content))
   writeFileAtomically(path, text)
   const size = Buffer.byteLength(text)
   return { success: true, path, size, message: `Wrote ${size} bytes to ${path}` }

@@ -16,6 +16,7 @@ import { findWrittenName } from '../../../files/find-written-name.ts'
 import { isPicture, readPicture } from '../../../files/read-picture.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
+import { withMarkForExcel } from '../../../files/with-mark-for-excel.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
 import { needsBrowser, readableText } from '../../../model-text/readable-text.ts'
 import { captureCommand } from '../../../programs/capture-command.ts'
@@ -79,7 +80,7 @@ export function createFileTools({ fetch, wasSent, environment, platform, ...depe
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
       const file = await resolveWithin('file_write', path, setting)
-      const text = contentOf(content)
+      const text = withMarkForExcel(file, contentOf(content))
       await requireReplaceable(file)
       await writeLargeFileAtomically(file, text)
       void maybeAutoLinkWrittenFile(setting.parts.agent.config.id, setting.run, file, dependencies)
