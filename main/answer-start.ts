@@ -12,7 +12,7 @@ export async function readAnswerStart(response: Response, length: number, skip =
   const { body, headers, ok, status } = response
   const type = headers.get('content-type') ?? ''
   if (DOCUMENT.test(type)) {
-    const text = (await extractTextOfBytes(await readFileBytes(response)))?.trim()
+    const text = (await extractTextOfBytes(await readFileBytes(response), skip + length))?.trim()
     if (!text) throw new Error(NO_TEXT)
     return readStart([text], length, skip)
   }

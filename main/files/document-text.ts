@@ -42,14 +42,14 @@ async function read<Answer>(reading: Reading): Promise<Answer> {
 }
 
 /** Of a file that has just come, such as one of a mail; null for one that is neither PDF nor Word. */
-export async function extractTextOfBytes(bytes: Buffer): Promise<string | null> {
+export async function extractTextOfBytes(bytes: Buffer, enough?: number): Promise<string | null> {
   const type = { '%PDF': 'pdf', 'PK\x03\x04': 'docx' }[bytes.toString('latin1', 0, 4)]
   if (!type) return null
   const folder = await mkdtemp(join(tmpdir(), 'tarvio-document-'))
   try {
     const path = join(folder, `file.${type}`)
     await writeFile(path, bytes)
-    return await extractDocumentText(path)
+    return await extractDocumentText(path, enough)
   } finally {
     await rm(folder, { recursive: true })
   }
