@@ -47,7 +47,7 @@ const IS_CUT = /\n\[truncated[^\]\n]*\]$/
 /** What a model does with files that no tool reads as text; to try it costs it the whole conversation once more. */
 const USES: [name: RegExp, use: string][] = [
   [/\.(?:mp3|m4a|wav|ogg|opus|flac)$/i, 'Use your audio_transcribe tool on this path to learn what is said.'],
-  [/\.(?:xlsx?|pptx?|ods|odp|zip|mp4|mov|webm)$/i, 'Use your execute_command tool to open it: it is no text.'],
+  [/\.(?:xlsx?|pptx?|ods|odp|zip|mp4|mov|webm)$/i, 'It is no text: open it with a command.'],
 ]
 
 type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; ignored?: string }
@@ -57,7 +57,7 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
   const place = placeOf(inOneLine(file))
   const hint = place && `${place}\n@${path}\n${adviceOn(file)}`
   if (isFolder(file) && hint) return { hint }
-  const use = reader === 'model' && USES.find(([ending]) => ending.test(name))?.[1]
+  const use = USES.find(([ending]) => ending.test(name))?.[1]
   if (use && place) return { hint: `${place}\n${use}` }
   const answer = await answerOf(tarvio.extractFileText(file.path))
   const text = answer ?? ''

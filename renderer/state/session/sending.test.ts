@@ -176,7 +176,7 @@ Use your audio_transcribe tool on this path to learn what is said.
 
 [Attached file: Prices.xlsx]
 Path: /d/Prices.xlsx
-Use your execute_command tool to open it: it is no text.
+It is no text: open it with a command.
 
 What does she say?`,
   )
