@@ -8,7 +8,7 @@ import type { ModelServices } from './model-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 type HostDependencies = ConstructorParameters<typeof OrbHost>[0]
-type Given = 'embedText' | 'connectorManager' | 'connectorSignIns' | 'captureScreen'
+type Given = 'embedText' | 'connectorManager' | 'connectorSignIns' | 'connectedApps' | 'pipedream' | 'captureScreen'
 type Dependencies = Pick<HostDependencies, Given> & { frame: Frame; models: ModelServices }
 
 export function createOrbServices({ frame, models, ...others }: Dependencies) {

@@ -3,11 +3,13 @@
  * ends at once.
  */
 import type { AppWindow, SystemHost } from '../../../desktop/desktop-shell.ts'
-import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
+import { CONNECTOR_CATALOG, findConnector } from '../../../window-bridge/connector-catalog.ts'
 import type { OrbManifest } from '../../../window-bridge/orbs.ts'
 import { isNumber, isRecord, isText, listOf } from '../../../window-bridge/shapes.ts'
+import type { ConnectedApps } from '../../connectors/connected-apps.ts'
 import type { ConnectorManager } from '../../connectors/connector-manager.ts'
 import type { ConnectorSignIns } from '../../connectors/connector-sign-ins.ts'
+import type { Pipedream } from '../../connectors/pipedream.ts'
 import type { EmbedText } from '../../memory/index.ts'
 import type { OrbBrowsers } from './orb-browser.ts'
 import type { OrbData } from './orb-data.ts'
@@ -33,6 +35,8 @@ export type OrbBridgeDependencies = {
   system: Pick<SystemHost, 'fetch' | 'notify' | 'readClipboard' | 'writeClipboard'>
   connectorManager: Pick<ConnectorManager, 'listPublicStates' | 'ensureFreshAccessToken'>
   connectorSignIns: Pick<ConnectorSignIns, 'startConnectorOAuth'>
+  connectedApps: Pick<ConnectedApps, 'listPipedreamApps' | 'refresh'>
+  pipedream: Pick<Pipedream, 'pipedreamProxyRequest'>
   /** Without it there is no search by meaning on this computer. */
   embedText: EmbedText | undefined
   captureScreen: () => Promise<{ dataUrl: string } | null>
@@ -52,6 +56,8 @@ const GUARDED: Record<string, { permission: string; message: string } | undefine
   },
 }
 const SUMMARY = { max: 150, min: 30 }
+/** Pipedream gives nobody the access to the services that it connects. A request with this in its place goes through there. */
+const PIPEDREAM_TOKEN = /\bpipedream:(\w+)$/
 
 export class OrbBridge {
   readonly #dependencies: OrbBridgeDependencies
@@ -77,8 +83,29 @@ export class OrbBridge {
 
 function createMethods(dependencies: OrbBridgeDependencies): Record<string, Method | undefined> {
   const { store, storage, data, jobs, pipelines, browsers, system, connectorManager, connectorSignIns } = dependencies
-  const { embedText, captureScreen, getTheme, getUserDataRoot } = dependencies
-  const stateOf = (id: string) => connectorManager.listPublicStates().find((state) => state.id === id)
+  const { embedText, captureScreen, getTheme, getUserDataRoot, connectedApps, pipedream } = dependencies
+  const isAtPipedream = (id: string) => connectedApps.listPipedreamApps().includes(pipedreamSlugOf(id))
+  const stateOf = (id: string) => {
+    const { connected = false, userEmail = null } =
+      connectorManager.listPublicStates().find((state) => state.id === id) ?? {}
+    return { connected: connected || isAtPipedream(id), userEmail }
+  }
+  /** The user may just have connected it. */
+  const findState = async (id: string) => {
+    if (!stateOf(id).connected) await connectedApps.refresh()
+    return stateOf(id)
+  }
+  const fetchAs =
+    (manifest: OrbManifest): typeof fetch =>
+    async (url, init) => {
+      const id = PIPEDREAM_TOKEN.exec(new Headers(init?.headers).get('authorization') ?? '')?.[1]
+      if (!id) return system.fetch(url, init)
+      requireConnector(manifest, id)
+      const request = { url: `${url}`, method: init?.method, body: init?.body as string | undefined }
+      const { status, body } = await pipedream.pipedreamProxyRequest({ appSlug: pipedreamSlugOf(id), ...request })
+      if (status === 0) throw new Error(body)
+      return new Response(body || null, { status, headers: { 'content-type': 'application/json' } })
+    }
   const database =
     (method: 'query' | 'run' | 'exec'): Method =>
     ({ orbId, params: { sql, params } }) => {
@@ -115,28 +142,20 @@ function createMethods(dependencies: OrbBridgeDependencies): Record<string, Meth
     'storage.list': ({ orbId }) => storage.list(orbId),
 
     'network.fetch': ({ manifest, params }) =>
-      fetchForOrb(system.fetch, params.url, params.options, manifest.permissions.network_domains),
+      fetchForOrb(fetchAs(manifest), params.url, params.options, manifest.permissions.network_domains),
 
     'connectors.list': () => ({
       connectors: CONNECTOR_CATALOG.map(({ id, name, provider, description }) => {
-        const { connected = false, userEmail = null } = stateOf(id) ?? {}
-        return { id, name, provider, description, connected, userEmail }
+        return { id, name, provider, description, ...stateOf(id) }
       }),
     }),
-    'connectors.isConnected'({ params }) {
-      const state = stateOf(textFrom(params.connectorId, 'connectorId is required'))
-      return { connected: state?.connected === true, userEmail: state?.userEmail ?? null }
-    },
+    'connectors.isConnected': ({ params }) => findState(textFrom(params.connectorId, 'connectorId is required')),
     async 'connectors.getToken'({ manifest, params }) {
       const id = textFrom(params.connectorId, 'connectorId is required')
-      const { connector_access: granted } = manifest.permissions
-      if (!Array.isArray(granted) || !granted.includes(id)) {
-        throw new Error(`Orb does not have permission to access ${id}`)
-      }
-      return {
-        token: (await connectorManager.ensureFreshAccessToken(id)) ?? null,
-        userEmail: stateOf(id)?.userEmail ?? null,
-      }
+      requireConnector(manifest, id)
+      const { userEmail } = await findState(id)
+      const token = await connectorManager.ensureFreshAccessToken(id)
+      return { token: token ?? (isAtPipedream(id) ? `pipedream:${id}` : null), userEmail }
     },
     'connectors.requestConnection'({ from, params }) {
       const id = textFrom(params.connectorId, 'connectorId is required')
@@ -250,6 +269,17 @@ function createMethods(dependencies: OrbBridgeDependencies): Record<string, Meth
     'info.orbId': ({ orbId }) => ({ orbId }),
     'info.version': ({ manifest }) => ({ version: manifest.version }),
   }
+}
+
+function requireConnector({ permissions }: OrbManifest, id: string) {
+  const { connector_access: granted } = permissions
+  if (!Array.isArray(granted) || !granted.includes(id)) {
+    throw new Error(`Orb does not have permission to access ${id}`)
+  }
+}
+
+function pipedreamSlugOf(connectorId: string): string {
+  return findConnector(connectorId)?.pipedreamSlug ?? connectorId
 }
 
 function requireMl({ permissions }: OrbManifest) {

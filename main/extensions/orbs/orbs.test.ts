@@ -29,6 +29,7 @@ const ALL = {
 function openHost(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-orbs-'))
   let account = 'first'
+  let apps: string[] = []
   const create = () =>
     new OrbHost({
       getUserDataRoot: () => join(folder, account),
@@ -41,9 +42,18 @@ function openHost(t: TestContext) {
       },
       connectorManager: {
         listPublicStates: () => [{ id: 'gmail', connected: true, userEmail: 'ada@example.com' }] as never,
-        ensureFreshAccessToken: async () => 'token',
+        ensureFreshAccessToken: async (id) => (id === 'gmail' ? 'token' : null),
       },
       connectorSignIns: { startConnectorOAuth: () => true },
+      connectedApps: {
+        listPipedreamApps: () => apps,
+        async refresh() {
+          apps = ['google_calendar']
+        },
+      },
+      pipedream: {
+        pipedreamProxyRequest: async ({ appSlug, url }) => ({ ok: true, status: 200, body: `["${appSlug} ${url}"]` }),
+      },
       embedText: async (text) => [text.length, 1, 0],
       captureScreen: async () => null,
       logError: () => {},
@@ -96,6 +106,21 @@ test('an orb gets what its manifest grants, as that stands at the call', async (
     userEmail: 'ada@example.com',
   })
   await assert.rejects(call('plain', 'screen.capture'), /unavailable right now/)
+})
+
+test('an orb reaches a service also through Pipedream, and only one that it may', async (t) => {
+  const { install, call } = openHost(t)
+  install('days', { connector_access: ['calendar'] })
+  install('plain')
+  assert.partialDeepStrictEqual(await call('plain', 'connectors.isConnected', { connectorId: 'calendar' }), {
+    connected: true,
+  })
+  const { token } = (await call('days', 'connectors.getToken', { connectorId: 'calendar' })) as { token: string }
+  const request = { url: 'https://calendar.example/events', options: { headers: { Authorization: `Bearer ${token}` } } }
+  assert.partialDeepStrictEqual(await call('days', 'network.fetch', request), {
+    ...{ status: 200, data: ['google_calendar https://calendar.example/events'] },
+  })
+  await assert.rejects(call('plain', 'network.fetch', request), /does not have permission to access calendar/)
 })
 
 test('the database of an orb reaches no other file, and a query without an end harms its orb alone', async (t) => {
