@@ -5,6 +5,7 @@ import type { OrbManifest } from '../../../window-bridge/orbs.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { type ParsedOrb, validateOrbManifest } from './orb-manifest.ts'
+import { ORB_GUIDE } from './orb-prompts.ts'
 
 export const ORB_FILES = ['manifest.json', 'panel.html', 'icon.svg'] as const
 export type OrbFileName = (typeof ORB_FILES)[number]
@@ -43,6 +44,7 @@ export class OrbStore {
     mkdirSync(folder, { recursive: true })
     writeFileAtomically(join(folder, 'panel.html'), panelHtml)
     writeFileAtomically(join(folder, 'icon.svg'), iconSvg)
+    writeFileAtomically(join(folder, 'guide.md'), ORB_GUIDE)
     writeFileAtomically(join(folder, 'manifest.json'), JSON.stringify(manifest, null, 2))
     return { success: true, orbId: manifest.id, folder }
   }
