@@ -80,6 +80,10 @@ test('an agent whose model nobody has chosen works with whatever the user has co
   assert.equal(manager.records.getSyncRow(bob.id)?.model, 'mine', 'the user may have chosen it on another computer')
   providers[0]!.authFailed = false
   assert.equal(await modelOfRun(), 'mine')
+  const known = providers.splice(0)
+  await assert.rejects(modelOfRun(), /No connected AI provider/)
+  assert.match(`${manager.listAgents()[1]?.lastOutput}`, /No connected AI provider/, 'nothing of an earlier run')
+  providers.push(...known)
 
   const wish = { model: 'opus' }
   manager.records.updateAgent(bob.id, wish)

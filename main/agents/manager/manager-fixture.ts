@@ -167,6 +167,7 @@ class ScriptedRuntime {
   readonly #work: Work
   #end = new AbortController()
   #isClosed = false
+  #lastOutput = ''
 
   constructor(agent: RuntimeAgent, work: Work) {
     this.#agent = agent
@@ -185,6 +186,7 @@ class ScriptedRuntime {
     const work = (async () => this.#work({ agentId: config.id, task, options, config, tellUser, signal }))()
     const result = await Promise.race([work, ended])
     if (config.status === 'running') this.#setStatus('idle')
+    this.#lastOutput = result.output ?? ''
     return { output: '', tokensUsed: 0, ...result }
   }
 
@@ -202,7 +204,7 @@ class ScriptedRuntime {
     this.#end.abort({ wasStopped: true })
   }
 
-  getLastOutput = () => ''
+  getLastOutput = () => this.#lastOutput
   getBrowserSessionInfo = () => null
   getCurrentRunExternalContext = () => null
   resolveApproval() {}

@@ -175,13 +175,17 @@ export class StatusRows {
   }
 }
 
-/** The runtime does not know what a coding CLI has said, nor what came before the app was started. */
+/**
+ * The runtime does not know what a coding CLI has said, what came before the app was started, nor why a run could not begin, as
+ * without any model.
+ */
 export function getLastOutput(agent: LoadedAgent): string {
   const { adapterType = 'openai_inprocess', status } = agent.config
   if (status === 'running' || status === 'pending_approval') return '' // what it said before is not what it does now
-  const output = adapterType === 'openai_inprocess' && agent.runtime?.getLastOutput()
-  if (output || !agent.hasRuns) return output || ''
-  const { lastRunId } = agent.runState.getSnapshot()
+  const { lastRunId, lastRunStatus } = agent.hasRuns ? agent.runState.getSnapshot() : {}
+  const isInRuntime = adapterType === 'openai_inprocess' && lastRunStatus !== 'failed'
+  const output = isInRuntime && agent.runtime?.getLastOutput()
+  if (output) return output
   const run = lastRunId ? agent.queue.get(lastRunId) : undefined
   return run?.error || run?.result?.output || ''
 }
