@@ -199,6 +199,18 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
     else follow(this.getAttribute('href') ?? '')
   }
 
+  // Nobody looks into the console of an orb, and who is to mend it cannot see it.
+  const fault = document.createElement('output')
+  fault.style = 'position:fixed;inset:auto 8px 8px;z-index:9999;padding:8px;border-radius:8px;font:12px system-ui;background:#cf7f6f;color:#242422'
+  fault.onclick = () => fault.remove()
+  function showFault(error) {
+    if (!error) return // the browser also tells of sizes that it settles a moment later
+    fault.textContent = 'This orb has a fault: ' + (error.message ?? error) + '. Tell Tarvio in the chat to mend it.'
+    document.documentElement.append(fault)
+  }
+  addEventListener('error', ({ error }) => showFault(error))
+  addEventListener('unhandledrejection', ({ reason }) => showFault(reason))
+
   request('info', 'orbId').then(
     (answer) => {
       tarvio._orbId = answer?.orbId ?? null

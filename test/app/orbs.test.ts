@@ -77,6 +77,8 @@ test('a template becomes an orb that keeps what is entered, also over a restart'
   assert.equal(await orb.getByRole('listitem').count(), 1, 'neither replaces the orb')
   await orb.locator('body').evaluate("navigator.clipboard.writeText('roses')")
   assert.deepEqual(await page.evaluate(() => tarvio.orbBridge('todo', 'clipboard', 'read', {})), { text: 'roses' })
+  await orb.locator('body').evaluate("setTimeout('water(roses)')")
+  await orb.getByText('This orb has a fault: water is not defined').click()
   await orb.locator('body').evaluate(`setInterval(() => {
     for (let count = 0; count < 5000; count++) tarvio.theme.current()
   }, 1)`)
