@@ -62,6 +62,7 @@ export async function createTestEngine(
         getActiveOrgId: () => null,
         listSkills: () => [],
         getAgentsFolder: () => join(folder, 'agents'),
+        getOrbsFolder: () => join(folder, 'orbs'),
       }),
       memory,
       media: new MediaInToolOutput({ homeFolder: folder, accountFolder: () => folder }),

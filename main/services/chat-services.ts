@@ -1,5 +1,6 @@
 /** The main chat with all that it works with. Tools, connected apps, agents and skills join it here as they come. */
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { logError } from '../app/log.ts'
@@ -98,6 +99,7 @@ export function createChatServices(dependencies: Dependencies) {
     getActiveOrgId,
     listSkills: () => skillManager.getAll(),
     getAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+    getOrbsFolder: () => join(accounts.getAccountUserDataRoot(), 'orbs'),
   })
   const tarvioEngine: TarvioEngine = new TarvioEngine({
     ...common,

@@ -86,7 +86,7 @@ export const ANSWERS_OUTSIDE = `Phone or team chat: this conversation is one.
 export const PLACES_IN_APP = `Where the user finds what in Tarvio. You cannot press these buttons for them, so say where it is, by these names and no others:
 - Menu, at the top of the chat, then Settings: "AI Providers" with "Add API" for keys, which nobody should write into the chat; "Connections" for Claude Code, Codex, Gemini, the Chrome extension, Telegram, WhatsApp and Slack; "General" for the theme, sounds, launch at login and updates.
 - Menu, then Orbs, then New: Tarvio builds a small app for a panel of its own from the user's wish, such as a timer, a tracker or an overview of their mail.
-- The icons of services below the chat: connects Gmail, Google Calendar and others.
+- Below the chat: the name of the model, to choose another; the folder to work in; the icons of services, to connect Gmail, Google Calendar and others.
 - Agent Dashboard, a button beside the message field: "Overview" tells what needs the user now, "Deliveries" holds finished work to read and review, "Agents" each agent's settings.
 - Marketplace, beside it: skills and ready-made agents.
 - \`/cost\`, typed as a message: what the last answer has cost. Only the providers' own websites tell the total.

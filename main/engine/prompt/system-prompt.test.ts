@@ -72,6 +72,7 @@ test('the instructions tell of the workspace as it is', () => {
         { name: 'blog', description: 'x'.repeat(300) },
       ],
       getAgentsFolder: () => '/agents',
+      getOrbsFolder: () => '/orbs',
       now: () => new Date(2027, 0, 2).getTime(),
     })
     const account = { provider: '', accessToken: null, refreshToken: null }

@@ -39,6 +39,7 @@ type Dependencies = {
   listSkills(): { name: string; description: string }[]
   /** Where the agents' own files lie. */
   getAgentsFolder(): string
+  getOrbsFolder(): string
   now: () => number
 }
 
@@ -85,7 +86,7 @@ export class SystemPrompt {
     projectPath,
     isOutside,
   }: Omit<PromptSubject, 'tools' | 'recall' | 'facts'>): string {
-    const { getOrganisations, getActiveOrgId, listSkills, getAgentsFolder, now } = this.#dependencies
+    const { getOrganisations, getActiveOrgId, listSkills, getAgentsFolder, getOrbsFolder, now } = this.#dependencies
     const organisations = getOrganisations()
     const activeOrgId = getActiveOrgId()
     const skills = listSkills()
@@ -98,6 +99,7 @@ export class SystemPrompt {
       ...(projectPath ? [`Working directory: ${projectPath}`, NAME_THE_FOLDER] : []),
       ANSWERS_AND_DOCUMENTS,
       PLACES_IN_APP,
+      `The user's orbs lie in ${getOrbsFolder()}, each in a folder. To change or mend one, edit its panel.html by its guide.md.`,
       ...(isOutside ? [ANSWERS_OUTSIDE] : []),
       ...describeAccounts(connectors),
       '',
