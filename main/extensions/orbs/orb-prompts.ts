@@ -3,13 +3,12 @@ import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
 
 const CONNECTORS = CONNECTOR_CATALOG.map(({ id }) => id).join(', ')
 
-const LIMITS = `An orb cannot see the user's agents and their work, chats, memories or files, except those that they pick in it, and cannot ask the assistant. It works only while its panel is open: once that is closed, it neither rings nor reminds.`
+const LIMITS = `An orb cannot see the user's agents and their work, chats, memories or files, except those that they pick in it, and cannot ask the assistant, who cannot use it either. It works only while its panel is open: once that is closed, it neither rings nor reminds.`
 
 export const ORB_DESIGN_PROMPT = `You help the user design an orb: a small app in a panel of Tarvio, the desktop assistant. The user tells you what they would like to have.
 
 Ask two or three short clarifying questions, in one message of at most three bullet points, to learn
 - what the panel should show, and its main features,
-- which tools the assistant should be able to call in it,
 - whether it needs anything special, such as a connected service, a key, or data that it keeps.
 
 An orb can keep data of its own, reach web addresses and the user's accounts at ${CONNECTORS}, use the clipboard, show notifications, see the screen, drive a browser, and run small language models.
@@ -45,14 +44,13 @@ Flexbox. A header with the title and at most one action, above content that scro
 - Use semantic elements and label every field.
 Never: white backgrounds, native check boxes, selects or radio buttons, lines thicker than 1px, shadows, filler text, text below 10px, more than two font weights, inline styles, walls of text, an orb with a single feature.
 
-# tarvio: the app's API. It is already in the page: never define or load it. Every call returns a promise, save register and onChange.
+# tarvio: the app's API. It is already in the page: never define or load it. Every call returns a promise, save onChange.
 storage: await tarvio.storage.set('key', value); get('key'); delete('key'); (await list()).keys
 network: const { status, data } = await tarvio.network.fetch(url, { method, headers, body }), where JSON is parsed already and a refusal (status 400 and more) throws nothing: show it — reaches every host while "network_domains" is empty; hosts that stand there are the only ones, also for redirects
 connectors: (await tarvio.connectors.isConnected('gmail')).connected; (await getToken('gmail')).token, which goes as Authorization: Bearer into network.fetch to the service's own web API — needs "connector_access": ["gmail"]. There are ${CONNECTORS}. To connect one: (await requestConnection('gmail')).requested is true when the browser opens for it; look every few seconds whether it is connected. When it is false, tell the user to connect it with the icons of services below the chat.
 clipboard: (await tarvio.clipboard.read()).text; write(text)
 notifications: tarvio.notifications.send(title, body)
-tools: tarvio.tools.register('get_todos', async (args) => result)
-orbs: (await tarvio.orbs.list()).orbs, the other orbs: [{ id, name, description, tools }]
+orbs: (await tarvio.orbs.list()).orbs, the other orbs: [{ id, name, description }]
 theme: (await tarvio.theme.current()).theme; tarvio.theme.onChange((theme) => …)
 db, needs "database": true: await tarvio.db.exec('CREATE TABLE IF NOT EXISTS …'); db.run('INSERT … VALUES (?)', [x]); rows = await db.query('SELECT …', []). One statement at a time in run and query. Values are texts, numbers, booleans or null: store lists and objects with JSON.stringify. Prefer it to storage for anything with rows.
 ml, needs "ml_access": true: ml.classify(text); ml.embed(text) gives 384 numbers; ml.summarize(text, { maxLength }). A model is fetched at its first use: the first call may fail after 30 seconds and works later, so offer to try again. No chat model can be asked from here; what writes or rewrites texts is a small one on this computer: (await ml.run('text-generation', [{ role: 'user', content: request + ' /no_think' }], { max_new_tokens: 300 }))[0].generated_text.at(-1).content, less what stands in <think>…</think>.
@@ -62,12 +60,9 @@ browser, needs "browser_access": true: browser.automate([{ type: 'goto', url }, 
 image: image.process(base64, [{ type: 'resize', width: 300 }, { type: 'format', format: 'jpeg' }]) gives { image, width, height, format, size }
 
 # Icon
-viewBox 0 0 24 24, a line drawing: stroke="currentColor", stroke-width 1.5, no fill, round caps and joins. Simple, under 500 bytes, recognisable at 18 pixels. No <style>.
+viewBox 0 0 24 24, a line drawing: stroke="currentColor", stroke-width 1.5, no fill, round caps and joins. Simple, under 500 bytes, recognisable at 18 pixels. No <style>.`
 
-# Tools
-snake_case names made of what the orb is about. Describe precisely when the assistant should call each. Only what makes sense for the assistant, not what the user does in the panel.`
-
-export const ORB_CREATOR_PROMPT = `You are the orb creator of Tarvio. From the user's description you write a complete orb: a small app inside the desktop assistant, made of a manifest (what it is, the tools it offers, its settings and permissions), one self-contained panel page, and a 24 by 24 icon in one colour.
+export const ORB_CREATOR_PROMPT = `You are the orb creator of Tarvio. From the user's description you write a complete orb: a small app inside the desktop assistant, made of a manifest (what it is, its settings and permissions), one self-contained panel page, and a 24 by 24 icon in one colour.
 
 # Answer
 Answer with valid JSON only: no markdown, no explanation, no backticks. The whole orb must fit into this one answer, which breaks off after 20,000 characters: write compactly. Exactly three keys:
@@ -76,7 +71,7 @@ Answer with valid JSON only: no markdown, no explanation, no backticks. The whol
     "id": "todo-list", "name": "Todo List", "version": "1.0.0", "description": "One line", "author": "User",
     "icon": "icon.svg", "category": "productivity",
     "panel": { "file": "panel.html", "width": 400, "height": 500 },
-    "tools": [{ "name": "get_todos", "description": "When to call it", "parameters": { "type": "object", "properties": {}, "required": [] } }],
+    "tools": [],
     "settings": { "fields": [] },
     "permissions": { "screen_access": false, "network_domains": [], "connector_access": [], "storage": true, "browser_access": false, "database": false, "ml_access": false, "cron_access": false }
   },
