@@ -6,9 +6,14 @@ import { MAIN_CHAT_MCP_IDENTITY } from './mcp-config.ts'
  */
 export const GEMINI_WITHOUT_SERVERS = '--allowed-mcp-server-names=none'
 
+/**
+ * Otherwise it ends in a folder that its user has not trusted. `GEMINI_CLI_TRUST_WORKSPACE` would do, too, but let the settings of any
+ * downloaded folder run programs at once, also in place of Tarvio's own servers.
+ */
+export const GEMINI_ARGUMENTS = ['--skip-trust', '--output-format', 'stream-json']
+
 /** Its MCP servers act for the main chat. Keys are left out, so that it works as the signed-in Google user. */
 export const GEMINI_ENVIRONMENT: NodeJS.ProcessEnv = {
-  GEMINI_CLI_TRUST_WORKSPACE: 'true', // otherwise it ends before it reads the message
   TARVIO_AGENT_ID: MAIN_CHAT_MCP_IDENTITY.agentId,
   TARVIO_AGENT_NAME: MAIN_CHAT_MCP_IDENTITY.agentName,
   GOOGLE_API_KEY: undefined,

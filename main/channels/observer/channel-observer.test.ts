@@ -192,6 +192,7 @@ const clis: [adapterType: string, command: string, ...args: string[]][] = [
     'gemini_local',
     ...[
       'gemini',
+      '--skip-trust',
       '--output-format',
       'stream-json',
       '--model',

@@ -1,7 +1,7 @@
 /** Puts the question what an agent does about a message to a model, inside the app or through one of the coding CLIs. */
 import type { LocalCliRunner } from '../../agents/runtime/clis/local-cli-runner.ts'
 import { withoutFileReferences } from '../../cli/file-references.ts'
-import { GEMINI_WITHOUT_SERVERS } from '../../cli/gemini-environment.ts'
+import { GEMINI_ARGUMENTS, GEMINI_WITHOUT_SERVERS } from '../../cli/gemini-environment.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -63,7 +63,7 @@ const CLI_TRANSPORTS: Partial<Record<AgentAdapterType, CliTransport>> = {
   },
   gemini_local: {
     command: 'gemini',
-    args: (model) => ['--output-format', 'stream-json', '--model', model, '--no-sandbox', GEMINI_WITHOUT_SERVERS],
+    args: (model) => [...GEMINI_ARGUMENTS, '--model', model, '--no-sandbox', GEMINI_WITHOUT_SERVERS],
     parse: 'parseGeminiJsonl',
     providerId: 'user-google',
   },

@@ -7,7 +7,7 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { humanizeCliError } from '../cli-errors.ts'
 import { withoutFileReferences } from '../file-references.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
+import { GEMINI_ARGUMENTS, GEMINI_ENVIRONMENT } from '../gemini-environment.ts'
 import {
   GEMINI_CLI_ALLOWED_TOOLS,
   GEMINI_CLI_DEFAULT_MODEL,
@@ -106,7 +106,7 @@ export class GeminiProgram implements MessageProgram {
     let isModelMissing = false
     return {
       args: [
-        ...['--output-format', 'stream-json'],
+        ...GEMINI_ARGUMENTS,
         ...(id ? ['--resume', id] : []),
         ...['--model', model],
         ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),

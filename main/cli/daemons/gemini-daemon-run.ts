@@ -6,7 +6,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { withoutFileReferences } from '../file-references.ts'
 import { findClaudeBinary } from '../find-claude-binary.ts'
-import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE } from '../gemini-environment.ts'
+import { GEMINI_ARGUMENTS, GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE } from '../gemini-environment.ts'
 import { GEMINI_CLI_DEFAULT_MODEL, GEMINI_DAEMON_ALLOWED_TOOLS } from '../gemini-tables.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { firstText, listOf, readCliLine, recordOf } from '../output/cli-line.ts'
@@ -44,7 +44,7 @@ export function prepareGeminiDaemonRun(
   const tools = [...GEMINI_DAEMON_ALLOWED_TOOLS, ...(hasDesktopController ? ['control_computer'] : [])]
   return {
     args: [
-      ...['--output-format', 'stream-json', '--model', GEMINI_CLI_DEFAULT_MODEL, '--approval-mode', 'yolo'],
+      ...[...GEMINI_ARGUMENTS, '--model', GEMINI_CLI_DEFAULT_MODEL, '--approval-mode', 'yolo'],
       ...(conversation ? ['--resume', conversation] : []),
       ...TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES.map((name) => `--allowed-mcp-server-names=${name}`),
       ...tools.map((tool) => `--allowed-tools=${tool}`),

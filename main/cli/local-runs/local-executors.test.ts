@@ -60,7 +60,7 @@ test('each CLI gets the prompt, the conversation and what it may do', async () =
   )
   assert.ok(codex.includes('mcp_servers.tarvio_cua.env.TARVIO_AGENT_ID="ada"'))
   assert.deepEqual(await argsOf('gemini', 'gemini/command.jsonl', { verifyOnly: true }), [
-    ...['--output-format', 'stream-json', '--model', 'm', '--allowed-mcp-server-names=none'],
+    ...['--skip-trust', '--output-format', 'stream-json', '--model', 'm', '--allowed-mcp-server-names=none'],
     ...['--include-directories', tmpdir(), '--no-sandbox'],
   ])
   // Whoever only judges a text may not act by it.

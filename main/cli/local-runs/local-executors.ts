@@ -10,7 +10,12 @@ import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import type { CodexKey } from '../codex-key.ts'
 import { withoutFileReferences } from '../file-references.ts'
-import { GEMINI_ENVIRONMENT, GEMINI_SERVER_RULE, GEMINI_WITHOUT_SERVERS } from '../gemini-environment.ts'
+import {
+  GEMINI_ARGUMENTS,
+  GEMINI_ENVIRONMENT,
+  GEMINI_SERVER_RULE,
+  GEMINI_WITHOUT_SERVERS,
+} from '../gemini-environment.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { ClaudeRunParser, CodexRunParser, GeminiRunParser } from '../output/cli-run-parser.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -147,7 +152,7 @@ export class LocalExecutors {
       return {
         environment: GEMINI_ENVIRONMENT,
         args: (sessionId) => [
-          ...['--output-format', 'stream-json'],
+          ...GEMINI_ARGUMENTS,
           ...(sessionId ? ['--resume', sessionId] : []),
           ...['--model', model],
           ...(verifyOnly ? [GEMINI_WITHOUT_SERVERS] : allowed),

@@ -36,8 +36,6 @@ export class LocalCliRunner {
         const key = providerManager.getApiKeyForType('openai') || undefined
         return { ...identity, OPENAI_API_KEY: key, CODEX_API_KEY: key } // newer versions read only the second
       }
-      case 'gemini_local':
-        return { ...identity, GEMINI_CLI_TRUST_WORKSPACE: 'true' } // otherwise it ends before it reads the prompt
       default:
         return identity
     }
