@@ -131,6 +131,21 @@ test('an approval that comes before the turn of its plan has ended waits for tha
   await until(() => ends().length)
 })
 
+test('a folder from elsewhere has Claude Code run nothing until its user trusts it', async (t) => {
+  const { begin, read, put, ends, home, claudeCodeManager } = await openTab(t)
+  put('shop/.mcp.json', '{}')
+  put('shop/src/index.ts', '')
+  const sourcesIn = async (folder: string) => {
+    await begin({ tabId: folder, folder: join(home, folder) })
+    claudeCodeManager.sendMessage('Hello', folder)
+    await until(() => ends(folder).length)
+    return /^--setting-sources\n(.*)$/m.exec(read('arguments'))?.[1]
+  }
+  assert.equal(await sourcesIn('shop/src'), 'user')
+  put('.claude.json', JSON.stringify({ projects: { [join(home, 'shop')]: { hasTrustDialogAccepted: true } } }))
+  assert.equal(await sourcesIn('shop'), undefined)
+})
+
 test('a live session takes over another model, and hears what others have said in the tab', async (t) => {
   const { begin, send, ends, lines } = await openTab(t)
   await begin({ prompts: ['1'] })

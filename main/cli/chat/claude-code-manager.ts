@@ -26,6 +26,7 @@ import { KnownConversation } from './known-conversation.ts'
 import { resolveFolder } from './resolve-folder.ts'
 import type { CliSendOptions } from './send-options.ts'
 import type { TabPacers } from './tab-pacers.ts'
+import { withoutUntrustedSettings } from './untrusted-folder.ts'
 
 const DISALLOWED_TOOLS = ['mcp__chrome__*', 'mcp__claude-in-chrome__*', 'Task', ...OWN_AGENT_TOOLS]
 const NOTES_RECALLED = 4
@@ -293,17 +294,19 @@ export class ClaudeCodeManager implements CliSessions {
     ])
     if (this.#tabs.get(tabId) !== tab) return undefined // it was ended meanwhile
     if (!program) return 'Claude setup is still finishing in Tarvio.'
+    const restrictions = withoutUntrustedSettings(tab.folder, this.#dependencies)
     const brain = {
       workingFolder: tab.folder,
       projectName,
       gitContext,
+      isTrusted: restrictions.length === 0,
       conversation: tab.digest,
       recalledMemories: notes.recall(tab.digest.slice(0, 200) || tab.folder, NOTES_RECALLED),
       connectedServices: getConnectedServices(),
       browserExamples: getBrowserExamples(),
     }
     const systemPrompt = buildCliBrainPrompt(brain, { platform: process.platform, environment })
-    const args = this.#argumentsFor(tab, systemPrompt)
+    const args = [...this.#argumentsFor(tab, systemPrompt), ...restrictions]
     const environmentOfTab = { ...claudeEnvironment(), TARVIO_CHAT_TAB_ID: tabId }
     const command = { program, folder: tab.folder, args, environment: environmentOfTab }
     const session = new ClaudeCodeSession({

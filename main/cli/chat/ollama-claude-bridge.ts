@@ -18,6 +18,7 @@ import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-
 import { KnownConversation } from './known-conversation.ts'
 import { resolveFolder } from './resolve-folder.ts'
 import { TemplateTokenFilter } from './template-tokens.ts'
+import { withoutUntrustedSettings } from './untrusted-folder.ts'
 
 const DEFAULT_MODEL = 'qwen3-coder-next:cloud'
 const IDENTITY =
@@ -83,9 +84,13 @@ export class OllamaClaudeBridge {
     this.#end()
     try {
       const known = new KnownConversation([])
+      const workingFolder = resolveFolder(folder, this.#dependencies.homeFolder)
       const session = this.#createSession(tabId, known, {
-        folder: resolveFolder(folder, this.#dependencies.homeFolder),
-        args: this.#argumentsFor(model || DEFAULT_MODEL, permissionMode || 'bypassPermissions'),
+        folder: workingFolder,
+        args: [
+          ...this.#argumentsFor(model || DEFAULT_MODEL, permissionMode || 'bypassPermissions'),
+          ...withoutUntrustedSettings(workingFolder, this.#dependencies),
+        ],
       })
       this.#bridge = { tabId, model: model || undefined, session, digest, prompts, known }
       void session.start() // whatever comes of it, the tab hears of it

@@ -6,6 +6,8 @@ export type CliBrain = {
   workingFolder: string
   projectName: string
   gitContext: string
+  /** Otherwise, the settings of the folder do not count. */
+  isTrusted: boolean
   /** What was said in the tab before, with another model. */
   conversation: string
   recalledMemories: string
@@ -41,9 +43,13 @@ export function buildCliBrainPrompt(brain: CliBrain, { platform, environment }: 
   return `${BRIDGE_CHAT_PROMPT}\n\n---\n\n${sections.join('\n\n')}`
 }
 
+const NOT_TRUSTED =
+  'Its own settings for Claude Code (hooks, MCP servers, skills, permissions) are left out: the user has not trusted this folder yet. If they miss them, they start `claude` there once in a terminal, say yes, and open a new chat.'
+
 /** Strangers may have named the project and written its commits. */
-function describePlace({ workingFolder, projectName, gitContext }: CliBrain): string {
-  const place = workingFolder ? `Your working directory is: ${workingFolder}` : 'No working directory has been set.'
+function describePlace({ workingFolder, projectName, gitContext, isTrusted }: CliBrain): string {
+  const folder = workingFolder ? `Your working directory is: ${workingFolder}` : 'No working directory has been set.'
+  const place = isTrusted ? folder : `${folder}\n${NOT_TRUSTED}`
   const project = [projectName && `Project: ${projectName}`, gitContext].filter(Boolean).join('\n\n')
   return project ? `${place}\n<project>\n${withoutClosingTag('project', project)}\n</project>` : place
 }

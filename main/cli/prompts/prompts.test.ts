@@ -43,6 +43,7 @@ const brain: CliBrain = {
   workingFolder: '/work',
   projectName: '',
   gitContext: '',
+  isTrusted: true,
   conversation: '',
   recalledMemories: '',
   connectedServices: 'none',
