@@ -137,6 +137,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
         .map((agent) => {
           const { id, name, status, model, adapterType, deliveryCount, tokensToday, tokenBudget, failCount } = agent
           const { isManager, superiorId, departmentName } = findReporting(agent)
+          const { lastRunStatus, lastRunFinishedAt: endedAt } = agent
           const listedIn = agent.sectionId === GENERAL_SECTION_ID ? 'Unassigned' : agent.departmentName
           return {
             ...{ id, name, role: cutText(oneLine(agent.role), SHOWN_ROLE) },
@@ -147,6 +148,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
             goal: agent.goal ?? null,
             createdAt: agent.createdAt ?? null,
             ...{ deliveryCount, tokensToday, tokenBudget, failCount },
+            lastRun: endedAt ? `${lastRunStatus}, ${new Date(endedAt).toString()}` : null,
             lastOutput: agent.lastOutput ? cutText(agent.lastOutput, SHOWN_OUTPUT) : null,
           }
         })

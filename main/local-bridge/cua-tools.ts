@@ -74,12 +74,14 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   tarvio_list_agents: {
     method: 'agent_list',
     caller: { id: 'caller_agent_id' },
-    description: 'Lists the agents of the organization with their status, department, goal and last output.',
+    description:
+      'Lists the agents of the organization with their status, schedule, department, goal, last run and its output.',
   },
   tarvio_stop_agent: {
     method: 'agent_stop',
     caller: { id: 'caller_agent_id' },
-    description: 'Stops an agent.',
+    description:
+      'Stops or pauses an agent: it does nothing by its schedule either, until the user runs it or writes to it.',
     parameters: target,
   },
   tarvio_delete_agent: {
