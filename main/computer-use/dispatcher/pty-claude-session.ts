@@ -15,6 +15,8 @@ import { TerminalProgram } from './terminal-program.ts'
 const ARGUMENTS = ['--dangerously-skip-permissions']
 /** Its user may prefer a mode in which all that has left the screen is lost, such as the beginning of a long answer. */
 const CLASSIC_SCREEN = { CLAUDE_CODE_DISABLE_ALTERNATE_SCREEN: '1' }
+/** A task may quote a mail. Each file that this names behind an @ would be read and sent, such as the user's keys. */
+const WITHOUT_FILES = { CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1' }
 const KILL_GRACE_MS = 3_000
 const MAX_RAW_OUTPUT = 51_200
 const MAX_SHORT_ANSWER = 4_096
@@ -129,7 +131,7 @@ export class PtyClaudeSession {
     preTrustClaudeProject(homeFolder, folder)
     this.#log(`~/.claude.json prepared for cwd=${folder}`)
     this.#log(`spawning ${claude.program} ${ARGUMENTS.join(' ')} in ${folder}`)
-    const environment = { ...claude.environment, ...CLASSIC_SCREEN }
+    const environment = { ...claude.environment, ...CLASSIC_SCREEN, ...WITHOUT_FILES }
     const program = new TerminalProgram({ ...claude, environment, args: ARGUMENTS, folder })
     void program.exited.then((code) => {
       if (this.#program !== program) return
