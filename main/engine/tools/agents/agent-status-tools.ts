@@ -70,16 +70,20 @@ function describeRuns(agent: LoadedAgent) {
   const { ledger, queue } = agent
   const lastOutput = getLastOutput(agent)
   const ended = ledger.list(RUNS_TOLD).map(({ runId, status, finishedAt, taskPreview: task, outputPreview, error }) => {
-    const finished = new Date(finishedAt).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' })
+    const finished = describeTime(finishedAt)
     const output = error || queue.get(runId)?.result?.output || outputPreview || ''
     return { task, status, finished, ...(output !== lastOutput && { output: markCut(output, MAX_EARLIER_OUTPUT) }) }
   })
   return [...ended, ...queue.listOpen().map(({ task, status }) => ({ task: cutText(task, MAX_TASK), status }))]
 }
 
+function describeTime(time: number): string {
+  return new Date(time).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' })
+}
+
 function describeAgent(agent: AgentStatusRow & { superiorId: string | undefined }, agents: AgentStatusRow[]): string[] {
   const { id, model, adapterType, isManager, agentRole, goal, schedule, superiorId, lastOutput } = agent
-  const { runState, queuedJobs = 0, blockedReason, tokensToday, tokenBudget } = agent
+  const { runState, queuedJobs = 0, blockedReason, tokensToday, tokenBudget, lastRunStatus, lastRunFinishedAt } = agent
   const hasFailedOften = agent.failCount >= MAX_FAILURES
   const [icon, status] = STATUSES[agent.status] ?? ['⚫', agent.status]
   const state = hasFailedOften ? `Failed (${agent.failCount} consecutive failures)` : status
@@ -101,6 +105,7 @@ function describeAgent(agent: AgentStatusRow & { superiorId: string | undefined 
     queuedJobs > 0 && `Queue: ${queuedJobs} pending run(s)`,
     isBlocked && blockedReason && `Blocked: ${blockedReason}`,
     `Tokens today: ${shorten(tokensToday)} / ${shorten(tokenBudget)}`,
+    lastRunFinishedAt && `Last run: ${lastRunStatus}, ${describeTime(lastRunFinishedAt)}`,
     lastOutput && `Last output: ${cutText(lastOutput, SHOWN_OUTPUT)}`,
   ].filter(Boolean)
   const waiting = isQueued ? ` (${queuedJobs} queued)` : isBlocked && blockedReason ? ' (blocked)' : ''

@@ -225,6 +225,7 @@ test('agents work when asked, and the chat can be stopped while they do', async 
     call('message_agent', { agent_name: 'Ada', message: 'fail' }),
   ])
   assert.deepEqual(failures, Array(3).fill({ error: 'The key was refused' }))
+  assert.match((await call('list_agents')).summary, /Last run: failed, \w+day, /)
   assert.partialDeepStrictEqual(await call('check_agent_status', { agent_id: ada.id }), {
     name: 'Ada',
     customTools: 'none',
