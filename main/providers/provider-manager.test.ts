@@ -75,6 +75,8 @@ test('the best provider that serves a model answers, and those that were tried a
   assert.equal(pick(manager, 'mine'), 'custom-api:first mine')
   assert.equal(manager.isCustomApiModel('mine'), true)
   assert.equal(manager.isCustomApiModel('gpt-5.4'), false)
+  manager.registerCustomApi(endpoint('third', { modelId: 'claude-haiku-4-5-20251001' }))
+  assert.equal(pick(manager, 'claude-haiku-4-5'), 'custom-api:third claude-haiku-4-5-20251001')
 })
 
 test('a call that names no model never goes to an endpoint for embeddings', () => {

@@ -6,9 +6,12 @@ export const LEGACY_TARVIO_Y4_MODEL = 'tarvio-y4'
 const OLLAMA_FAMILY_PREFIXES =
   /^(llama\d|mistral:|mixtral:|phi\d|qwen|codellama:|deepseek|gemma\d|llava:|starcoder|yi:)/i
 
-/** Google's API writes its ids with "models/" before them. */
+/** Google's API writes its ids with "models/" before them, and that of Anthropic some with their day behind them. */
 export function normalizeModelIdForLookup(id: string): string {
-  return id.trim().replace(/^models\//i, '')
+  return id
+    .trim()
+    .replace(/^models\//i, '')
+    .replace(/^(claude-.+)-\d{8}$/i, '$1')
 }
 
 export function isY4Model(id: string): boolean {

@@ -32,7 +32,7 @@ const MESSAGES_READ = 20
 const FACTS_TOLD = 200
 
 type Dependencies = {
-  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   chatMemory: Pick<ChatMemory, 'userMemory'>
   log: (message: string) => void
@@ -125,11 +125,8 @@ export class FactExtraction {
 
   pickExtractionModel(): string {
     const { providerManager } = this.#dependencies
-    const served = providerManager.getAvailableModels().filter(({ type }) => type !== 'ollama')
     // The service of the first may refuse its key, and would be asked in vain for ever.
-    const preferred = SMALL_TASK_MODELS.find(
-      (model) => served.some((offer) => offer.model === model) && providerManager.getClient(model),
-    )
+    const preferred = SMALL_TASK_MODELS.find((model) => providerManager.getClient(model))
     return preferred ?? providerManager.getClient()?.model ?? 'claude-sonnet-4-6'
   }
 }

@@ -47,7 +47,7 @@ beforeEach(() => {
       return { response: { choices: [{ message: { content } }] } as never, model: request.model, providerId: 'x' }
     },
   }
-  const providerManager = { getClient: () => null, getAvailableModels: () => [] }
+  const providerManager = { getClient: () => null }
   extraction = new FactExtraction({ providerManager, completionTransport, chatMemory, log: common.log })
   facts = new UserFacts({
     chatMemory,
@@ -130,12 +130,13 @@ test('facts are kept of an answer that was cut off at its limit, in a script wit
 })
 
 test('a model whose service refuses the key is not asked for facts', () => {
-  const offers = ['gemini-2.5-flash', 'gpt-5.4-nano'].map((model) => ({ model, type: 'openai-key' }))
-  const providerManager = {
-    getAvailableModels: () => offers as never,
-    getClient: (model?: string) => (model === 'gpt-5.4-nano' ? ({ model } as never) : null),
-  }
-  const facts = new FactExtraction({ providerManager, completionTransport: {} as never, chatMemory, log() {} })
+  const getClient = (model?: string) => (model === 'gpt-5.4-nano' ? ({ model } as never) : null)
+  const facts = new FactExtraction({
+    providerManager: { getClient },
+    completionTransport: {} as never,
+    chatMemory,
+    log() {},
+  })
   assert.equal(facts.pickExtractionModel(), 'gpt-5.4-nano')
 })
 
