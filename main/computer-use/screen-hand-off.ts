@@ -10,7 +10,7 @@ export type ScreenCli = {
   label: 'Claude Code' | 'Codex' | 'Gemini CLI'
   model: 'claude-code' | 'codex' | 'gemini-cli'
   manager: {
-    findIdleTabId(): string | undefined
+    findIdleTabId(askingTabId?: string): string | undefined
     /** Anything but true is a refusal. */
     sendMessage(prompt: string, tabId: string, options: CliSendOptions): unknown
   }
@@ -32,15 +32,17 @@ type Task = {
   mayScript: boolean
   /** Who asks, for the trace that the CLI leaves. */
   owner: Omit<AutomationTraceRequest, 'source' | 'instruction' | 'model'>
+  /** Of the chat that gives the task. */
+  askingTabId?: string
 }
 
 /** Answers whether the CLI has taken it. It works on by itself, in its own tab. */
 export async function handOffScreenTask(
   { extractAccessibilityTree, automationTraces }: Dependencies,
   { model, manager, showTask }: ScreenCli,
-  { instruction, mayScript, owner }: Task,
+  { instruction, mayScript, owner, askingTabId }: Task,
 ): Promise<boolean> {
-  const tabId = manager.findIdleTabId()
+  const tabId = manager.findIdleTabId(askingTabId)
   if (tabId === undefined) return false
   const [tree, place] = await Promise.all([
     extractAccessibilityTree('frontmost'),

@@ -96,6 +96,8 @@ test('after Stop the next message gets its own answer, and tells of the one that
   await send('Next')
   await until(() => ends().length)
   assert.equal(codexManager.hasRunningSession('tab'), false)
+  // Not in the tab that another model answers, where the two answers would mix.
+  assert.deepEqual([codexManager.findIdleTabId(), codexManager.findIdleTabId('tab')], ['tab', undefined])
   assert.equal(said(), 'Whole')
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole' }])
   assert.match(read('input.1'), /<prior_conversation [^>]*>\nUser: SLOW\n/)

@@ -109,8 +109,9 @@ export class MessageSessions implements InterruptibleCliSessions {
     return this.#tabs.size === 0 || this.findIdleTabId() !== undefined
   }
 
-  findIdleTabId(): string | undefined {
-    return Array.from(this.#tabs.keys()).find((tabId) => !this.hasRunningSession(tabId))
+  /** `askingTabId` is answered by another model just now. */
+  findIdleTabId(askingTabId?: string): string | undefined {
+    return Array.from(this.#tabs.keys()).find((tabId) => tabId !== askingTabId && !this.hasRunningSession(tabId))
   }
 
   // ---- messages

@@ -127,13 +127,15 @@ async function runTask(
 /** null when none takes it. */
 async function handOff(dependencies: Dependencies, instruction: string, { session }: Turn) {
   const { otherClis, log } = dependencies
-  const cli = otherClis.find(({ manager }) => manager.findIdleTabId() !== undefined)
+  const cli = otherClis.find(({ manager }) => manager.findIdleTabId(session.tabId) !== undefined)
   if (!cli) return null
   log(`control_screen: routing through connected ${cli.label} session`)
   try {
     const { requestId, assistantMode } = labelsOf(session)
     const owner = { requestId, assistantMode }
-    if (await handOffScreenTask(dependencies, cli, { instruction, mayScript: true, owner })) {
+    if (
+      await handOffScreenTask(dependencies, cli, { instruction, mayScript: true, owner, askingTabId: session.tabId })
+    ) {
       return {
         success: true,
         steps_taken: 0,
