@@ -61,18 +61,15 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
     environment: process.env,
     platform: process.platform,
     log: (message: string) => frame.log('agent', message),
+    wasSent: (path: string) =>
+      dependencies.deliveryAttachments.holds(path) ||
+      dirname(resolve(path)) === messagingDownloadsFolder(frame.accounts.getAccountUserDataRoot()),
   }
   const processes = new NodeProcesses(frame.shell.app.scriptCommand)
   const customTools = new AgentCustomTools(processes)
   return new AgentToolList({
     executors: {
-      ...createFileTools({
-        ...common,
-        fetch: system.fetch,
-        wasSent: (path) =>
-          dependencies.deliveryAttachments.holds(path) ||
-          dirname(resolve(path)) === messagingDownloadsFolder(frame.accounts.getAccountUserDataRoot()),
-      }),
+      ...createFileTools({ ...common, fetch: system.fetch }),
       ...createBrowserTool({ ...common, fetch: system.fetch }),
       ...createCodeTools({ processes, customTools }),
       ...createNoteTools(),

@@ -35,6 +35,7 @@ const MAX_ANSWER_LENGTH = 5_120
 const MAX_PAGE_LENGTH = 5_000_000
 const IN_BROWSER = '[This page may show its text only in a browser. Read it there with browse_web.]'
 const MAX_FILE_LENGTH = 10_240
+export const ONLY_SENT_FILES = 'You may read only the files that the user has sent you, by their full paths.'
 const ASK_FOR_TEXT = 'Use another of your tools, or ask the user for it as a text, CSV, Word or PDF file.'
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 120
@@ -71,7 +72,7 @@ export function createFileTools({ fetch, wasSent, environment, platform, ...depe
     file_read: tellingFailures(async ({ path, skip }, setting) => {
       const isSent = wasSent(textOf(path))
       if (!isSent && !toolFilter(setting.parts.agent.config.tools)('file_read')) {
-        return toolErrorResult('You may read only the files that the user has sent you, by their full paths.')
+        return toolErrorResult(ONLY_SENT_FILES)
       }
       const file = isSent ? textOf(path) : await resolveWithin('file_read', path, setting)
       if (!isPicture(file)) return readFilePart(file, skip, MAX_FILE_LENGTH, setting)

@@ -9,11 +9,17 @@ import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
+import { ONLY_SENT_FILES } from '../files/file-tools.ts'
+import { toolFilter } from '../tool-filter.ts'
 
-type Dependencies = { media: MediaServices; creditTracker: Pick<CreditTracker, 'beginCall'> }
+type Dependencies = {
+  media: MediaServices
+  creditTracker: Pick<CreditTracker, 'beginCall'>
+  wasSent: (path: string) => boolean
+}
 type Made = { model: string; providerId: string; costUsd?: number; promptTokens?: number }
 
-export function createMediaTools({ media, creditTracker }: Dependencies) {
+export function createMediaTools({ media, creditTracker, wasSent }: Dependencies) {
   async function answer<Success extends Made>(
     feature: UsageFeature,
     work: Promise<MediaResult<Success>>,
@@ -60,9 +66,13 @@ export function createMediaTools({ media, creditTracker }: Dependencies) {
       )
     },
     audio_transcribe(args, setting) {
+      const audioPath = pathIn(args, 'audio_path', setting)
+      if (!wasSent(audioPath) && !toolFilter(setting.parts.agent.config.tools)('audio_transcribe')) {
+        return toolErrorResult(ONLY_SENT_FILES)
+      }
       const hints = { language: textIn(args, 'language'), prompt: textIn(args, 'prompt'), model: textIn(args, 'model') }
       const transcript = media.transcription.transcribeAudio({
-        audioPath: pathIn(args, 'audio_path', setting),
+        audioPath,
         ...hints,
         ...ownFoldersOf(setting),
       })
