@@ -248,7 +248,8 @@ export class ClaudeCodeManager implements CliSessions {
     const message = this.#dependencies.context
       .build(text, tab.recentTasks)
       .catch(() => '')
-      .then((context) => withContext(prompt, context, news))
+      // What another model gives it to do may quote a page or a mail.
+      .then((context) => (isFromPage ? withContext(prompt, context, news) : withContext('', context, prompt)))
     return session.send(message)
   }
 
