@@ -47,7 +47,7 @@ const IS_CUT = /\n\[truncated[^\]\n]*\]$/
 /** What a model does with files that no tool reads as text; to try it costs it the whole conversation once more. */
 const USES: [name: RegExp, use: string][] = [
   [/\.(?:mp3|m4a|wav|ogg|opus|flac)$/i, 'Use your audio_transcribe tool on this path to learn what is said.'],
-  [/\.(?:xlsx?|pptx?|ods|odp|zip|mp4|mov|webm)$/i, 'It is no text: open it with a command.'],
+  [/\.(?:xlsx?|pptx?|ods|odp|zip|mp4|mov|webm)$/i, 'Use your command line to open it: it is no text.'],
 ]
 
 type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; ignored?: string }

@@ -176,10 +176,12 @@ Use your audio_transcribe tool on this path to learn what is said.
 
 [Attached file: Prices.xlsx]
 Path: /d/Prices.xlsx
-It is no text: open it with a command.
+Use your command line to open it: it is no text.
 
 What does she say?`,
   )
+  const words = '[Attached file: Memo.m4a]\n\n[Attached file: Prices.xlsx]\n\nWhat does she say?'
+  assert.equal(wordsOfUser(`${promptOf(overlay)?.prompt}`), words)
 })
 
 test('the title of a window, which a web page chooses, speaks as nobody else', async () => {
