@@ -5,7 +5,7 @@
  */
 import { TEXTS_OF_OTHERS } from '../../window-bridge/context-prefixes.ts'
 
-const REFERENCES = { claude: /(?<!\S)@/g, gemini: /(?<!\\)@/g }
+const REFERENCES = { claude: /(?<![^\s。、？！])@/g, gemini: /(?<!\\)@/g }
 
 /** For a prompt with texts of others in it. */
 export function withoutFileReferences(cli: keyof typeof REFERENCES, prompt: string): string {

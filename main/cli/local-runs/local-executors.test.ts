@@ -103,9 +103,9 @@ for (const [program, recording, address] of [
 ] as const) {
   test(`${program} sends along no file that a mail or an address only seems to name`, async () => {
     programs.replay(program, { recording })
-    await execute(program, { prompt: 'Bob@example.com writes: see @.ssh/id' })
+    await execute(program, { prompt: 'Bob@example.com writes: 见。@a @.ssh/id' })
     const [{ input } = { input: '' }] = programs.runsOf(program)
-    assert.ok(input.endsWith(`\n${address} writes: see \\@.ssh/id`), input)
+    assert.ok(input.endsWith(`\n${address} writes: 见。\\@a \\@.ssh/id`), input)
   })
 }
 
