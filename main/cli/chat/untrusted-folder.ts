@@ -28,7 +28,7 @@ export function withoutUntrustedSettings(folder: string, { programs, homeFolder 
 function hasUntrustedSettings(folder: string, homeFolder: string, projects: Record<string, unknown>): boolean {
   let hasSettings = false
   for (let path = folder; path !== homeFolder; path = dirname(path)) {
-    const project = projects[path]
+    const project = projects[path] ?? projects[path.replaceAll('\\', '/')] // as it writes them on Windows
     if (isRecord(project) && project.hasTrustDialogAccepted === true) return false
     hasSettings ||= SETTINGS.some((name) => existsSync(join(path, name)))
     if (path === dirname(path)) break
