@@ -50,11 +50,8 @@ export function CliAuthStep() {
         {wizardTexts.continue}
       </NextButton>
       <p className="cli-accounts-hint">
-        {Object.values(accounts).some(({ authenticated }) => authenticated)
-          ? null
-          : mayGoOn && isNothingInstalled(accounts)
-            ? texts.noneInstalled
-            : texts.connectOne}
+        {!mayGoOn && texts.connectOne}
+        {mayGoOn && isNothingInstalled(accounts) && texts.noneInstalled}
       </p>
       {/* The wizard installs these programs itself, but not everybody has an account for one. */}
       <div className="cli-accounts-none">
