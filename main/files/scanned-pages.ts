@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import sharp from 'sharp'
-import { extractImages, getDocumentProxy } from 'unpdf'
-import { smallerPicture } from './smaller-picture.ts'
+import { type ExtractedImage, extractImages, getDocumentProxy } from 'unpdf'
+import { MAX_SIDE } from './smaller-picture.ts'
 
 /** Each costs a model as much as two pages of text. */
 const MAX_PAGES = 5
@@ -18,15 +18,28 @@ export async function readScannedPages(path: string): Promise<ScannedPages> {
   const pages: string[] = []
   for (let number = 1; number <= Math.min(MAX_PAGES, pageCount) && performance.now() < end; number++) {
     const images = await extractImages(document, number)
-    const [scan] = images.sort((one, other) => other.width * other.height - one.width * one.height) // others are logos
-    if (!scan) break
-    const { data, width, height } = scan
-    const picture = await sharp(data, { raw: { width, height, channels: 4 } })
-      .rotate((await document.getPage(number)).rotate)
-      .flatten({ background: 'white' })
-      .jpeg({ quality: 90 })
-      .toBuffer()
-    pages.push(((await smallerPicture(picture)) ?? picture).toString('base64'))
+    if (images.length === 0) break
+    const { view, rotate } = await document.getPage(number)
+    const page = sharp(await putTogether(images, view)).rotate(rotate)
+    pages.push((await page.jpeg({ quality: 85 }).toBuffer()).toString('base64'))
   }
   return { pages, pageCount }
+}
+
+/** Many office scanners write a page as several pictures: strips, or the letters apart from the paper. */
+function putTogether(images: ExtractedImage[], [left = 0, bottom = 0, right = 0, top = 0]: number[]): Promise<Buffer> {
+  const scale = MAX_SIDE / Math.max(right - left, top - bottom)
+  const width = Math.ceil((right - left) * scale)
+  const height = Math.ceil((top - bottom) * scale)
+  const sizeWithin = (max: number, length: number) => Math.min(Math.max(1, Math.round(length * scale)), max)
+  const parts = images.map(async ({ data, bounds, width: columns, height: rows }) => ({
+    input: await sharp(data, { raw: { width: columns, height: rows, channels: 4 } })
+      .resize(sizeWithin(width, bounds.width), sizeWithin(height, bounds.height), { fit: 'inside' })
+      .png({ compressionLevel: 1 })
+      .toBuffer(),
+    left: Math.round((bounds.x - left) * scale),
+    top: Math.round((top - bounds.y - bounds.height) * scale),
+  }))
+  const paper = sharp({ create: { width, height, channels: 3, background: 'white' } })
+  return Promise.all(parts).then((pictures) => paper.composite(pictures).png({ compressionLevel: 1 }).toBuffer())
 }

@@ -1,5 +1,5 @@
 /** What models look at is smaller still. Some services take no more than 5 MB or 8,000 pixels, and others less of each. */
-const MAX_SIDE = 2_000
+export const MAX_SIDE = 2_000
 /** No picture is larger once it was made smaller: it would be sent again and again. */
 export const LARGE_PICTURE_BYTES = 3_000_000
 

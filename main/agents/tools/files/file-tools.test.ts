@@ -126,10 +126,14 @@ test('agents see pictures upright, in a size that services take', async (t) => {
   assert.deepEqual([width, height], [667, 2_000])
   writeFileSync(join(folder, 'letter.pdf'), scan(1))
   const scanned = (await createFileTools(dependencies).file_read({ path: 'letter.pdf' }, setting)) as AgentToolResult
-  assert.deepEqual(
-    scanned.content.map(({ type }) => type),
-    ['text', 'image'],
-  )
+  const [, page] = scanned.content
+  assert.ok(page?.type === 'image')
+  const halves = await sharp(Buffer.from(page.data, 'base64'))
+    .greyscale()
+    .resize(1, 2, { fit: 'fill' })
+    .raw()
+    .toBuffer()
+  assert.ok(halves[0]! < 60 && halves[1]! > 100, 'the whole page, also where a scanner has cut it into strips')
 })
 
 const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
