@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import sharp from 'sharp'
 import { pdf, scan } from '../../../../test/fakes/documents.ts'
+import { renderMcpToolResult } from '../../../mcp/section-servers/agent-tools.ts'
 import type { RuntimeRunOptions } from '../../runtime/run/run-options.ts'
 import type { AgentToolResult } from '../../runtime/run/tools/agent-tool.ts'
 import { createTestSetting } from '../tool-fixture.ts'
@@ -93,6 +94,17 @@ test('files and commands stay within the working folder of the agent', async (t)
   setting.parts.agent.config.tools.deny = ['file_read']
   assert.match(textOf(await tools.file_read({ path: '/etc/hostname' }, setting)), /^\w/)
   assert.match(textOf(await tools.file_read({ path: 'here.txt' }, setting)), /^Error: You may read only the files that/)
+})
+
+test('an agent reads the document that an MCP server has answered, and writes nothing beside it', async (t) => {
+  const { setting, textOf } = createTestSetting(t)
+  const blob = Buffer.from(pdf('Hello')).toString('base64')
+  const [answer] = await renderMcpToolResult({ content: [{ type: 'resource', resource: { uri: 'a.pdf', blob } }] })
+  const { savedAs: path } = JSON.parse(answer?.type === 'text' ? answer.text : '')
+  t.after(() => rmSync(path))
+  const { file_read, file_write } = createFileTools(dependencies)
+  assert.equal(textOf(await file_read({ path }, setting)), 'Hello')
+  assert.match(textOf(await file_write({ path, content: '' }, setting)), /Path traversal denied/)
 })
 
 test('an agent that may run no commands asks once for each place to which a link leads', async (t) => {

@@ -1,6 +1,6 @@
 /** Plain access to the web, to the files of the agent's working folder and to a shell in it. */
 import { readdir, stat } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { readAnswerStart, readStart } from '../../../answer-start.ts'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
@@ -37,6 +37,8 @@ const IN_BROWSER = '[This page may show its text only in a browser. Read it ther
 const MAX_FILE_LENGTH = 10_240
 export const ONLY_SENT_FILES = 'You may read only the files that the user has sent you, by their full paths.'
 const ASK_FOR_TEXT = 'Use another of your tools, or ask the user for it as a text, CSV, Word or PDF file.'
+/** Of an answer that was too long, or no text, a tool has told only the agent where it lies. */
+const KEPT_ANSWER = /^tarvio-(?:file|text)-[\da-f-]{36}\.\w+$/
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 120
 const MAX_OUTPUT_BYTES = 524_288
@@ -128,6 +130,8 @@ async function resolveWithin(
 ): Promise<string> {
   const { currentCwd, run } = setting
   const resolved = findWrittenName(resolve(currentCwd, resolveFolder(textOf(path) || '.', homedir())))
+  const isKeptAnswer = dirname(resolved) === tmpdir() && KEPT_ANSWER.test(basename(resolved))
+  if (isKeptAnswer && toolName === 'file_read') return resolved
   if (!isNamedInside(currentCwd, resolved)) throw new Error('Path traversal denied')
   if (isPathInside(currentCwd, resolved)) return resolved
   const place = findRealPath(resolved)
