@@ -187,12 +187,12 @@ export async function readFilePart(path: string, skip: unknown, length: number, 
   const from = positiveNumberOf(skip, 0)
   if ((await stat(path)).isDirectory()) return listFolder(path, from, length)
   const { size } = await requireRegularFile(path)
-  const document = isDocument(path) ? await extractDocumentText(path) : null
+  const document = isDocument(path) ? await extractDocumentText(path, from + length) : null
   if (document === '') return showScan(path)
   const chunks = document === null ? readTextChunks(path, { signal: setting.run.signal }) : [document]
   const text = await readStart(chunks, length, from)
   if (text.includes('\0')) throw binaryFileError(path, size, mayRunCommands(setting) ? undefined : ASK_FOR_TEXT)
-  return tellRest(text, length, from, document?.length ?? size)
+  return tellRest(text, length, from, document === null ? size : undefined)
 }
 
 async function showScan(path: string): Promise<AgentToolResult> {
