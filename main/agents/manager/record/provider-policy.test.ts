@@ -16,6 +16,7 @@ type Case = {
   way: [adapterType: string, model: string]
 }
 
+const typeOfKey = (model: string) => ({ type: model.startsWith('gemini') ? 'google-key' : 'openai-key' })
 const SONNET = 'claude-sonnet-4-6'
 const cases: Case[] = [
   {
@@ -38,6 +39,11 @@ const cases: Case[] = [
   {
     rule: 'a new agent works with the key for OpenAI where that for Claude is of no use without its coding CLI',
     ...{ withKey: [SONNET, 'gpt-5.5'], chosen: ['openai_inprocess', SONNET], way: ['openai_inprocess', 'gpt-5.5'] },
+  },
+  {
+    rule: "Gemini answers with the user's key for Google where nobody is signed in to its coding CLI",
+    ...{ withKey: ['gemini-2.5-pro'], chosen: ['openai_inprocess', 'gemini-2.5-pro'] },
+    way: ['openai_inprocess', 'gemini-2.5-pro'],
   },
   {
     rule: 'a model that was named is not replaced by that of another company',
@@ -64,7 +70,7 @@ for (const { rule, plans = [], own = [], withKey = [], chosen, isNamed = false, 
     const config = { name: 'Ann', adapterType, model } as AgentConfig
     const isOwn = (id: string) => own.includes(id)
     const hasModel = (id: string) => isOwn(id) || withKey.includes(id)
-    const listProviders = () => [...own.map(() => ({})), ...withKey.map(() => ({ type: 'openai-key' }))] as never
+    const listProviders = () => [...own.map(() => ({})), ...withKey.map(typeOfKey)] as never
     const services = {
       providerManager: { hasModel, isCustomApiModel: isOwn, listProviders },
       signIns: { mayRun: (cli: string) => plans.includes(cli) },

@@ -1,5 +1,6 @@
 /** What an agent runs on: the nearest way and model that work. The log says what was changed. */
 import { isClaudeModel, isGeminiModel, isOpenAiModel } from '../../../../window-bridge/models/model-ids.ts'
+import type { ProviderType } from '../../../../window-bridge/providers.ts'
 import type { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import { normalizeAgentModelRouting } from '../../../providers/agent-model-routing.ts'
 import {
@@ -27,7 +28,7 @@ const PLANS = [
 /** For an agent as it is stored. */
 export function applyAgentProviderPolicy(config: AgentConfig, services: Omit<Dependencies, 'signIns'>): void {
   // `chooseWay` has seen that no coding CLI can run it.
-  if (config.adapterType === 'openai_inprocess' && services.providerManager.isCustomApiModel(config.model)) return
+  if (config.adapterType === 'openai_inprocess' && needsNoCli(config.model, services)) return
   route(config, services)
 }
 
@@ -44,8 +45,8 @@ export function chooseWay(config: AgentConfig, isModelNamed: boolean, services: 
   route(config, services)
   const plans = PLANS.filter(({ cli }) => signIns.mayRun(cli))
   if (plans.some(({ adapterType, has }) => adapterType === config.adapterType && has(config.model))) return
-  const hasOpenAiKey = providerManager.listProviders().some(({ type }) => type === 'openai-key')
-  if (providerManager.isCustomApiModel(model) || (isOpenAiModel(model) && hasOpenAiKey)) {
+  const hasOpenAiKey = hasKey('openai-key', services)
+  if (needsNoCli(model, services) || (isOpenAiModel(model) && hasOpenAiKey)) {
     Object.assign(config, { adapterType: 'openai_inprocess', model })
   } else if (!providerManager.hasModel(model) || lacksCli(config, services)) {
     const plan = plans.find(({ has }) => has(model))
@@ -85,6 +86,15 @@ export function hasAnyModel({ providerManager, signIns }: Accounts): boolean {
 /** Claude Code also knows short names. */
 export function isOfClaude(model: string): boolean {
   return isClaudeModel(model) || CLAUDE_LOCAL_MODELS.includes(model)
+}
+
+/** The user has a key with which the app itself can ask a model that otherwise runs in a coding CLI. */
+function needsNoCli(model: string, services: Pick<Dependencies, 'providerManager'>): boolean {
+  return services.providerManager.isCustomApiModel(model) || (isGeminiModel(model) && hasKey('google-key', services))
+}
+
+function hasKey(wanted: ProviderType, { providerManager }: Pick<Dependencies, 'providerManager'>): boolean {
+  return providerManager.listProviders().some(({ type }) => type === wanted)
 }
 
 function route(config: AgentConfig, { providerManager, log }: Omit<Dependencies, 'signIns'>): void {
