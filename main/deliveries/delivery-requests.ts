@@ -13,7 +13,7 @@ const WHOLE_INBOX = 5_000
 
 type ReviewDependencies = Parameters<typeof reviewDeliveryAndDispatch>[1]
 type Dependencies = Pick<ReviewDependencies, 'deliveryStore'> & {
-  agentManager: Pick<AgentManager, 'agents' | 'broadcastStatus'>
+  agentManager: Pick<AgentManager, 'agents' | 'broadcastStatus' | 'forgetUserDeliveryMessage'>
   tarvioEngine: Pick<TarvioEngine, 'getActiveOrgIdHint'>
   broadcastToWindows: PushToPages
 }
@@ -74,8 +74,10 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
       : { ok: false, count: 0 },
   )
   answer('dori:delete-delivery', async (id) => {
-    const agent = agentManager.agents.get(store.getById(id)?.agentId ?? '')
+    const record = store.getById(id)
+    const agent = agentManager.agents.get(record?.agentId ?? '')
     const isDeleted = await store.delete(id)
+    if (isDeleted && record?.sender === 'user') agentManager.forgetUserDeliveryMessage(record)
     if (agent) agentManager.broadcastStatus(agent) // the pages show how many it has made
     return isDeleted
   })

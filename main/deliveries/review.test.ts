@@ -5,6 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import { createTestManager } from '../agents/manager/manager-fixture.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
+import { OrganisationMemories } from '../memory/index.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { createDeliveries } from './create-deliveries.ts'
 import { answerDeliveryRequests, answerReviewRequests } from './delivery-requests.ts'
@@ -16,9 +17,11 @@ const REPORT = '# Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryId: string) => unknown = () => {}) {
   const manager = () => office.manager
   const broadcastToWindows = () => {}
-  const organisationMemories = { moveAgentMemories() {} }
-  const common = { agentManager: manager, organisationMemories, now: Date.now, log: () => {} }
   const locate = (folder = '') => join(office.account.folder, folder)
+  const accounts = { getAccountTarvioRoot: () => locate() }
+  const organisationMemories = new OrganisationMemories({ accounts, now: Date.now, log: () => {} })
+  t.after(() => organisationMemories.close())
+  const common = { agentManager: manager, organisationMemories, now: Date.now, log: () => {} }
   const organisation = createOrganisation({ ...common, locate, channelSeeder: () => ({}) as never })
   const posts: string[] = []
   /** Of the channel. */
@@ -54,7 +57,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
       if (options.source === 'review_request' && id) await decide(agentId, id)
       return { output: options.source === 'review_request' ? 'looked at it' : REPORT }
     },
-    { ...organisation, ...deliveries },
+    { ...organisation, ...deliveries, organisationMemories },
   )
   await office.manager.loadAll()
   const department = organisation.orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
@@ -73,7 +76,20 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
   const settle = async () => {
     for (let turn = 0; turn < 50; turn++) await nextTurn()
   }
-  return { ...organisation, ...deliveries, office, worker, boss, owner, run, settle, posts, messages, told }
+  return {
+    ...organisation,
+    ...deliveries,
+    organisationMemories,
+    office,
+    worker,
+    boss,
+    owner,
+    run,
+    settle,
+    posts,
+    messages,
+    told,
+  }
 }
 
 test('a scheduled report is approved by manager and owner, and arrives as it was written', async (t) => {
@@ -151,6 +167,13 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   const kept = deliveryStore.append({ ...mail, timestamp: 1 })
   deliveryStore.userDismiss(deliveryStore.append(mail).id)
   assert.partialDeepStrictEqual(answers.get('dori:list-deliveries')!({ archived: false, limit: 1 }), [{ id: kept.id }])
+
+  const written = deliveryStore.append({ ...mail, sender: 'user' })
+  agentManager.rememberUserDeliveryMessage({ ...written, deliveryId: written.id })
+  const countMemories = () => company.organisationMemories.memoryService.list('user', 'user').length
+  assert.equal(countMemories(), 1)
+  await answers.get('dori:delete-delivery')!(written.id)
+  assert.equal(countMemories(), 0)
 })
 
 test('the user hears of it when a review fails, is stopped before it begins, or is lost in a crash', async (t) => {

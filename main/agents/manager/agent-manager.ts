@@ -3,8 +3,9 @@
  * agent, or an agent from outside, comes through here; the work is done in the folders beside this file.
  */
 import type { AppWindow } from '../../../desktop/desktop-shell.ts'
+import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { rememberDeliveryMessage } from '../../memory/agents/index.ts'
+import { deliveryMemoryKey, rememberDeliveryMessage } from '../../memory/agents/index.ts'
 import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
@@ -316,6 +317,12 @@ export class AgentManager {
     } catch (error) {
       this.#services.log(`[agent-memory] failed to persist user delivery memory: ${errorMessage(error)}`)
     }
+  }
+
+  /** The user has deleted the message: agents would go on reading it among the memories. */
+  forgetUserDeliveryMessage({ agentId, id, orgId }: Pick<DeliveryRecord, 'agentId' | 'id' | 'orgId'>): void {
+    const memories = this.#services.organisationMemories.getMemoryServiceForOrg(orgId)
+    memories.delete('user', 'user', deliveryMemoryKey(agentId, id))
   }
 
   /** The user finds it on the overview, and in the chat with the agent, where they answer it. */

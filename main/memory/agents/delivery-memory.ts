@@ -30,10 +30,14 @@ export function rememberDeliveryMessage(
     content,
   ]
   return {
-    key: `delivery:${agentId}:${deliveryId}`,
+    key: deliveryMemoryKey(agentId, deliveryId),
     value: lines.filter((line, index) => line || lines[index - 1]).join('\n'),
     tags: ['delivery', parentDeliveryId ? 'user-reply' : 'user-message', `agent:${agentId}`],
   }
+}
+
+export function deliveryMemoryKey(agentId: string, deliveryId: string): string {
+  return `delivery:${agentId}:${deliveryId}`
 }
 
 /** Apart from those that are known, names are recognised by a capital letter within them. */
