@@ -111,7 +111,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
     'assistant: Which colour?',
     'user: Red',
     'assistant: A red list.',
-    'create_orb: /orbs/it: panel.html, manifest.json, icon.svg, and guide.md, by which they are written',
+    'create_orb: /orbs/it: panel.html, manifest.json, icon.svg, written by ../guide.md',
   ])
   const [conversation] = sentOn('tarvio:generate-orb')[0] as [{ role: string; content: string }[]]
   assert.deepEqual(

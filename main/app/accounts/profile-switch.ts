@@ -158,6 +158,7 @@ export class ProfileSwitch {
     this.#step('distill start', () => services.distillSweep.bootDistillSweep())
     this.#step('dream start', () => services.dreamScheduler.startDreamScheduler())
     this.#step('vault start', () => services.vaultRpc.startVaultRpc())
+    this.#stepAtOnce('orb folders', () => services.orbHost.ensureOrbDirs())
     this.#stepAtOnce('orb jobs', () => services.orbHost.restoreOrbCronJobs())
     services.broadcastConnectorStates()
     services.externalChannelWatcher.startExternalChannelWatcher()

@@ -99,7 +99,7 @@ export class SystemPrompt {
       ...(projectPath ? [`Working directory: ${projectPath}`, NAME_THE_FOLDER] : []),
       ANSWERS_AND_DOCUMENTS,
       PLACES_IN_APP,
-      `The user's orbs lie in ${getOrbsFolder()}, each in a folder. To change or mend one, edit its panel.html by its guide.md.`,
+      `The user's orbs lie in ${getOrbsFolder()}, each in a folder. To change or mend one, edit its panel.html by the guide.md beside these folders.`,
       ...(isOutside ? [ANSWERS_OUTSIDE] : []),
       ...describeAccounts(connectors),
       '',

@@ -18,7 +18,7 @@ As soon as you know enough, answer with a line that is exactly READY_TO_GENERATE
 
 Never write code. You only talk with the user.`
 
-/** Lies beside each orb too, for whoever changes it later. */
+/** Lies beside the orbs too, for whoever changes one later. */
 export const ORB_GUIDE = `# Panel
 - ${LIMITS} Leave out what would need that.
 - All styles in one <style>, all script in one <script> at the end of the body. No outside files, no imports.

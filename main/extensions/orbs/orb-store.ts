@@ -24,8 +24,10 @@ export class OrbStore {
     this.#getUserDataRoot = getUserDataRoot
   }
 
+  /** With the guide to how orbs are written, for whoever changes one. */
   ensureOrbDirs(): void {
     for (const name of ['orbs', 'orb-storage']) mkdirSync(join(this.#getUserDataRoot(), name), { recursive: true })
+    writeFileAtomically(join(this.#getUserDataRoot(), 'orbs', 'guide.md'), ORB_GUIDE)
   }
 
   /** Fails for an id that could name another place. */
@@ -44,7 +46,6 @@ export class OrbStore {
     mkdirSync(folder, { recursive: true })
     writeFileAtomically(join(folder, 'panel.html'), panelHtml)
     writeFileAtomically(join(folder, 'icon.svg'), iconSvg)
-    writeFileAtomically(join(folder, 'guide.md'), ORB_GUIDE)
     writeFileAtomically(join(folder, 'manifest.json'), JSON.stringify(manifest, null, 2))
     return { success: true, orbId: manifest.id, folder }
   }
@@ -56,8 +57,8 @@ export class OrbStore {
   }
 
   listOrbs(): OrbManifest[] {
-    this.ensureOrbDirs()
-    const folders = readdirSync(join(this.#getUserDataRoot(), 'orbs'), { withFileTypes: true })
+    const place = join(this.#getUserDataRoot(), 'orbs')
+    const folders = existsSync(place) ? readdirSync(place, { withFileTypes: true }) : []
     return folders.flatMap((entry) => (entry.isDirectory() ? (this.#readManifest(entry.name) ?? []) : []))
   }
 

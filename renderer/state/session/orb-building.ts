@@ -187,15 +187,11 @@ export function createSendOrbWish(
       const { manifest, folder } = await install(orb).finally(() => tarvio.endOrbOrder(tabId))
       if (!isWanted()) return // it is in the list
       // Whoever answers in the tab next is told, and can change the orb as the user wishes.
-      const made = newMessage(
-        'tool',
-        `${folder}: panel.html, manifest.json, icon.svg, and guide.md, by which they are written`,
-        {
-          toolName: 'create_orb',
-          toolInput: { name: manifest.name },
-          toolStatus: 'completed',
-        },
-      )
+      const made = newMessage('tool', `${folder}: panel.html, manifest.json, icon.svg, written by ../guide.md`, {
+        toolName: 'create_orb',
+        toolInput: { name: manifest.name },
+        toolStatus: 'completed',
+      })
       changeTab(access, tabId, ({ messages }) => ({ messages: [...messages, made] }))
       const { activeTabId } = access.getState()
       const isWaitedFor = tabId === activeTabId && !openPanel(access.getState())
