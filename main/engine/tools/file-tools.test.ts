@@ -25,9 +25,10 @@ const steps: Step[] = [
   ['write_file', { path: '~/a.json', content: [1] }, { success: true }],
   ['read_file', { path: '~/a.json' }, { content: '[\n  1\n]' }],
   ['write_file', { path: '~/a.json', content: '' }, { size: 0 }],
+  ['write_file', { path: '~/excel.csv', content: 'Köln,1' }, { size: 7 }],
   ['write_file', { path: '~/excel.csv', content: 'Köln;1' }, { size: 10 }],
   ['read_file', { path: '~/excel.csv' }, { content: 'Köln;1' }],
-  ['write_file', { path: '~/excel.csv', content: 'Köln,1' }, { size: 7 }],
+  ['write_file', { path: '~/excel.csv', content: 'Köln,1' }, { size: 10 }],
   ['delete_file', { path: '~/excel.csv' }, { success: true }],
   ['read_file', { path: '~/unicode.csv' }, { content: 'é\t1', size: 3 }],
   [
