@@ -7,13 +7,16 @@ import { MAX_SIDE } from './smaller-picture.ts'
 const MAX_PAGES = 5
 /** A large scan takes seconds for each page. */
 const MAX_READING_MS = 8_000
+/** Far more than a fine scan has. A small file may name a picture that fills the memory, and with it ends the app. */
+const MAX_PIXELS = 80_000_000
 
 /** How the first pages of a PDF file look that holds pictures alone, such as a letter from a scanner. As JPEG in Base64. */
 export type ScannedPages = { pages: string[]; pageCount: number }
 
 export async function readScannedPages(path: string): Promise<ScannedPages> {
   const end = performance.now() + MAX_READING_MS
-  const document = await getDocumentProxy(new Uint8Array(await readFile(path)), { verbosity: 0 })
+  const options = { verbosity: 0, maxImageSize: MAX_PIXELS }
+  const document = await getDocumentProxy(new Uint8Array(await readFile(path)), options)
   const { numPages: pageCount } = document
   const pages: string[] = []
   for (let number = 1; number <= Math.min(MAX_PAGES, pageCount) && performance.now() < end; number++) {
