@@ -20,7 +20,7 @@ import { MEMORY_RELATION_PROMPT } from './extraction-prompts.ts'
 const MAX_CLI_PREFIX_LENGTH = 4_000
 /** Two may disagree, as after a move. */
 const CLI_PREFIX =
-  'Context about this user from previous conversations, the newest first (use naturally, never cite as a source):'
+  'Context about this user from previous conversations, the newest first (you cannot delete it, so never say that it is forgotten; use naturally, never cite as a source):'
 /** To find to which others a topic leads. Each of them costs the list anew. */
 const TOPICS_TOLD = 200
 
