@@ -5,6 +5,8 @@ import { oneLine } from '../../window-bridge/one-line.ts'
 
 /** A book may have thousands of pages, and nobody waits much longer for the text. */
 const MAX_READING_MS = 10_000
+/** Apps that scan with a phone's camera print it on each page, which holds no other text. */
+const SCANNER_MARK = /^\s*scanned (?:by|with) [\w ]{1,30}\s*$/i
 
 /** Chinese, Japanese and Korean documents often only name the table that tells which characters they hold. */
 const CHARACTER_TABLES = {
@@ -24,7 +26,8 @@ export async function readPdf(path: string, enough: number): Promise<string> {
   while (number < numPages && length <= enough && performance.now() < end) {
     const page = await document.getPage(++number)
     const { items } = await page.getTextContent()
-    const printed = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')
+    const words = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')
+    const printed = words.replace(SCANNER_MARK, '')
     if (!printed.trim()) withoutText.push(number)
     const told = [printed, addedTexts(await page.getAnnotations())].filter((text) => text.trim()).join('\n')
     if (told) texts.push(numPages > 1 ? `[Page ${number}]\n${told}` : told)

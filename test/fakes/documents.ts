@@ -14,10 +14,10 @@ ${pages.map((id) => `${id} ${PAGE}`).join('\n')}
 trailer << /Root 1 0 R >>`
 }
 
-/** As some scanners write it: no text, and each page in two pictures, the upper one dark. */
+/** As some scanners write it: no text but their name, and each page in two pictures, the upper one dark. */
 export function scan(pageCount: number): string {
   const strip = (y: number, grey: string) => `q 99 0 0 50 0 ${y} cm BI /W 2 /H 1 /CS /G /BPC 8 ID ${grey} EI Q`
-  return pdf(`) Tj ET ${strip(50, '!!')} ${strip(0, '~~')} BT (`, pageCount)
+  return pdf(`Scanned with My Scanner) Tj ET ${strip(50, '!!')} ${strip(0, '~~')} BT (`, pageCount)
 }
 
 const PAGE = `obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 3 0 R
