@@ -6,6 +6,7 @@ import { isText } from '../../window-bridge/shapes.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
+import type { DeliveryAttachments } from './attachments/delivery-attachments.ts'
 import { DEFAULT_LIMIT } from './delivery-store.ts'
 import { reviewDeliveryAndDispatch } from './review-and-dispatch.ts'
 
@@ -13,13 +14,14 @@ const WHOLE_INBOX = 5_000
 
 type ReviewDependencies = Parameters<typeof reviewDeliveryAndDispatch>[1]
 type Dependencies = Pick<ReviewDependencies, 'deliveryStore'> & {
+  deliveryAttachments: Pick<DeliveryAttachments, 'deleteAllAttachments'>
   agentManager: Pick<AgentManager, 'agents' | 'broadcastStatus' | 'forgetUserDeliveryMessage'>
   tarvioEngine: Pick<TarvioEngine, 'getActiveOrgIdHint'>
   broadcastToWindows: PushToPages
 }
 
 export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Dependencies): void {
-  const { deliveryStore: store, agentManager, tarvioEngine, broadcastToWindows } = dependencies
+  const { deliveryStore: store, deliveryAttachments, agentManager, tarvioEngine, broadcastToWindows } = dependencies
   const tellRead = (change: DeliveryReadStateChange) => {
     if (change.deliveryIds.length > 0) broadcastToWindows('dori:delivery-read-state-changed', change)
   }
@@ -79,6 +81,7 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
     const isDeleted = await store.delete(id)
     if (isDeleted && record?.sender === 'user') agentManager.forgetUserDeliveryMessage(record)
     if (agent) agentManager.broadcastStatus(agent) // the pages show how many it has made
+    if (isDeleted) await deliveryAttachments.deleteAllAttachments(id)
     return isDeleted
   })
 }

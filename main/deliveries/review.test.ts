@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -172,8 +173,13 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   agentManager.rememberUserDeliveryMessage({ ...written, deliveryId: written.id })
   const countMemories = () => company.organisationMemories.memoryService.list('user', 'user').length
   assert.equal(countMemories(), 1)
+  const { storagePath } = await company.deliveryAttachments.storeDeliveryAttachment(written.id, {
+    buffer: Buffer.from('secret'),
+    name: 'passport.txt',
+  })
   await answers.get('dori:delete-delivery')!(written.id)
   assert.equal(countMemories(), 0)
+  assert.equal(existsSync(storagePath), false)
 })
 
 test('the user hears of it when a review fails, is stopped before it begins, or is lost in a crash', async (t) => {

@@ -85,6 +85,10 @@ export class DeliveryAttachments {
     await rm(this.attachmentFilePath(ownerId, attachmentId, true), { force: true })
   }
 
+  async deleteAllAttachments(ownerId: string): Promise<void> {
+    await rm(this.#folderOf(ownerId), { recursive: true, force: true })
+  }
+
   /** When a message is sent, what was attached to it becomes the delivery's. */
   async moveDeliveryAttachments(
     from: string,
@@ -94,7 +98,7 @@ export class DeliveryAttachments {
     const moved = await this.#carry(MOVE, from, to, attachments)
     // What could not be moved stays where it is, rather than going with the folder.
     const isEmptied = attachments.length > 0 && attachments.every(({ id }) => moved.has(id))
-    if (isEmptied) await rm(this.#folderOf(from), { recursive: true, force: true })
+    if (isEmptied) await this.deleteAllAttachments(from)
     return attachments.map((attachment) => moved.get(attachment.id) ?? attachment)
   }
 
