@@ -169,16 +169,20 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   deliveryStore.userDismiss(deliveryStore.append(mail).id)
   assert.partialDeepStrictEqual(answers.get('dori:list-deliveries')!({ archived: false, limit: 1 }), [{ id: kept.id }])
 
-  const written = deliveryStore.append({ ...mail, sender: 'user' })
-  agentManager.rememberUserDeliveryMessage({ ...written, deliveryId: written.id })
-  const countMemories = () => company.organisationMemories.memoryService.list('user', 'user').length
-  assert.equal(countMemories(), 1)
-  const { storagePath } = await company.deliveryAttachments.storeDeliveryAttachment(written.id, {
+  const memories = company.organisationMemories.memoryService
+  const [written, older] = [1, 2].map(() => {
+    const { id, ...message } = deliveryStore.append({ ...mail, sender: 'user' })
+    agentManager.rememberUserDeliveryMessage({ ...message, deliveryId: id })
+    return id
+  })
+  memories.archive('user', 'user', `delivery:${worker.id}:${older}`)
+  assert.equal(memories.list('user', 'user').length, 2)
+  const { storagePath } = await company.deliveryAttachments.storeDeliveryAttachment(written!, {
     buffer: Buffer.from('secret'),
     name: 'passport.txt',
   })
-  await answers.get('dori:delete-delivery')!(written.id)
-  assert.equal(countMemories(), 0)
+  for (const id of [written, older]) await answers.get('dori:delete-delivery')!(id)
+  assert.deepEqual(memories.list('user', 'user'), [])
   assert.equal(existsSync(storagePath), false)
 })
 

@@ -6,6 +6,7 @@ import type { AppWindow } from '../../../desktop/desktop-shell.ts'
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { deliveryMemoryKey, rememberDeliveryMessage } from '../../memory/agents/index.ts'
+import { ARCHIVED_KEY } from '../../memory/memory-tags.ts'
 import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
@@ -322,7 +323,8 @@ export class AgentManager {
   /** The user has deleted the message: agents would go on reading it among the memories. */
   forgetUserDeliveryMessage({ agentId, id, orgId }: Pick<DeliveryRecord, 'agentId' | 'id' | 'orgId'>): void {
     const memories = this.#services.organisationMemories.getMemoryServiceForOrg(orgId)
-    memories.delete('user', 'user', deliveryMemoryKey(agentId, id))
+    const key = deliveryMemoryKey(agentId, id)
+    for (const stored of [key, ARCHIVED_KEY + key]) memories.delete('user', 'user', stored)
   }
 
   /** The user finds it on the overview, and in the chat with the agent, where they answer it. */
