@@ -7,14 +7,14 @@ const chart: ToolMedia = {
   id: '1',
   type: 'image',
   name: 'grün.png',
-  path: '/home/ada/My charts/grün.png',
+  path: '/home/ada/My charts (1)/grün.png',
   mimeType: 'image/png',
 }
 
 const addresses = {
-  '/home/ada/My charts/grün.png': true,
-  'file:///home/ada/My%20charts/gr%C3%BCn.png': true,
-  'sandbox:/home/ada/My charts/grün.png': true,
+  '/home/ada/My charts (1)/grün.png': true,
+  'file:///home/ada/My%20charts%20(1)/gr%C3%BCn.png': true,
+  'sandbox:/home/ada/My charts (1)/grün.png': true,
   './grün.png': true,
   '~/grün.png': true,
   'https://example.com/grün.png': false,

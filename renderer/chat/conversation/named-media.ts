@@ -5,7 +5,7 @@
 import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import type { ToolMedia } from '../../state/session-tab.ts'
 
-const SHOWN_IN_TEXT = /!\[[^[\]]*\]\(<?([^)>\n"]+)/g
+const SHOWN_IN_TEXT = /!\[[^[\]]*\]\(<?((?:[^()>\n"]|\([^()>\n"]*\))+)/g
 
 export function findNamedMedia(media: readonly ToolMedia[], address: string): ToolMedia | undefined {
   return media.find((file) => isNamed(file, address))
