@@ -41,7 +41,7 @@ function withAddresses(html: string, page: string): string {
   const told = new Set<string>()
   return replaceElement(html, 'a', (body, element) => {
     const [, quoted, single, bare] = HREF.exec(element) ?? []
-    const href = decodeEntities(quoted ?? single ?? bare ?? '')
+    const href = decodeEntities(quoted ?? single ?? bare ?? '#')
     const address = href.startsWith('#') ? '' : (URL.parse(href, page)?.href ?? '')
     const isPicture = !body.replace(/<[^<>]*>/g, '').trim()
     if (isPicture || told.has(address) || !address.startsWith('http')) return element

@@ -36,7 +36,7 @@ test('a page is read as the text that a visitor sees', async (t) => {
     assert.partialDeepStrictEqual(await read(page(html)), { url, content, length: content.length })
   }
   const results = `<a href="/a"><img></a><a class=b href="/a?x=1&amp;y=2"><h3>One</h3></a><a href='/a?x=1&#38;y=2'>Words</a>
-    <p>See <a href=//b.example/>B</a> or <a href="#top">up</a>, <a href="mailto:a@b.example">mail</a>`
+    <p>See <a href=//b.example/>B</a> or <a href="#top">up</a><a name="here">,</a> <a href="mailto:a@b.example">mail</a>`
   outside.on('GET page', page(results))
   const { content: linked } = await scrape_page({ url, links: true }, turn)
   assert.equal(linked, `One\n(${outside.base}/a?x=1&y=2)\nWords\nSee\nB (http://b.example/)\nor\nup\n,\nmail`)
