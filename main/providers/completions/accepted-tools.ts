@@ -57,9 +57,9 @@ export function acceptedParameters(given: Record<string, unknown>, model: string
   return isForGemini && !accepted.properties ? undefined : accepted
 }
 
-/** Google's models know choices among texts alone, and no object without members. */
+/** Google's models know choices among texts alone, none of them empty, and no object without members. */
 function isRefusedByGemini(name: string, part: unknown): boolean {
-  if (name === 'enum') return Array.isArray(part) && !part.every(isText)
+  if (name === 'enum') return Array.isArray(part) && !part.every((choice) => isText(choice) && choice !== '')
   return name === 'properties' && !hasMembers(part)
 }
 

@@ -274,7 +274,8 @@ test('one tool that services do not accept as it is spoils no request', async ()
   outside.on(A, chat(['Hello']))
   const size = { type: 'number', enum: [4, 6] }
   const url = { type: ['string', 'null'], format: 'uri' }
-  const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' }, url }
+  const order = { type: 'string', enum: ['', 'newest'] }
+  const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' }, url, order }
   const nothing = { type: 'object', properties: {} }
   const eitherWay = { anyOf: [{ properties: { size } }, { properties }, { required: ['size'] }] }
   const tools = [eitherWay, nothing].map((parameters) => ({
@@ -289,6 +290,7 @@ test('one tool that services do not accept as it is spoils no request', async ()
         size: { type: 'number' },
         tags: { type: 'array', items: { type: 'string' } },
         url: { anyOf: [{ type: 'string' }, { type: 'null' }] },
+        order: { type: 'string' },
       },
       nothing: undefined,
     },
