@@ -218,9 +218,8 @@ test('whoever takes over in the middle of a long piece of work hears what it is'
 
 test('whoever takes over has the last answer to its end, and sees where earlier ones were cut', () => {
   const letter = 'Dear Ann, '.repeat(200)
-  const messages = ['user', 'assistant', 'user', 'assistant'].map((role) => ({
-    ...{ role, content: letter, timestamp: Date.now() },
-  })) as never
+  const speakers = ['user', 'assistant', 'user', 'assistant']
+  const messages = speakers.map((role) => ({ role, content: letter, timestamp })) as never
   for (const text of [buildContextRecoveryPreamble(messages), buildConversationContextDigest(messages)]) {
     const [asked, answered, ...latest] = text!.match(/^(User|Assistant): .*$/gm)!
     for (const cut of [asked!, answered!]) assert.match(cut, /^.{400,520}…$/)
