@@ -26,4 +26,6 @@ test('an agent reaches all tools of its MCP servers and those of the user, the l
     toolTextResult('mcp_b{}'),
   )
   assert.equal(keepSendableTools([tool('mcp_a')], [], () => {}).length, 1)
+  const [further] = keepSendableTools([], [tool('mcp_b'), tool('mcp_b')], () => {})
+  assert.match(JSON.stringify(further!.parameters), /"enum":\["mcp_b"\]/, 'some services refuse a repeated one')
 })

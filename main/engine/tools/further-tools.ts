@@ -17,7 +17,7 @@ export function declareFurtherTools(tools: Tool[]) {
     parameters: {
       type: 'object' as const,
       properties: {
-        name: { type: 'string', enum: tools.map(({ name }) => name) },
+        name: { type: 'string', enum: [...new Set(tools.map(({ name }) => name))] },
         // Of no type: some models write the object itself, others its text.
         arguments: { description: 'Those of the tool, as a JSON object, such as {"id": 7}, or {} for none.' },
       },
