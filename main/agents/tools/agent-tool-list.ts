@@ -86,9 +86,8 @@ function isOffered(name: AgentToolName, { offered }: ToolRow, offering: Offering
 
 function keepForRun(tools: AgentTool[], { setting, isCoordinator }: Offering): AgentTool[] {
   const isSlackRun = setting.run.externalContext?.connector === 'slack'
-  const isReview = setting.run.context.source === 'review_request'
   const kept = tools.filter(({ name }) => {
-    if (isReview && name === 'review_delivery') return true // without it the delivery would wait for good
+    if (setting.run.isReview && name === 'review_delivery') return true // without it the delivery would wait for good
     const { kept } = isAgentToolName(name) ? (TOOL_TABLE[name] as ToolRow) : {}
     if (isSlackRun && !kept?.inSlackRuns) return false
     return !isCoordinator || kept?.forCoordinators || isAskedFor(name, setting)
