@@ -105,6 +105,16 @@ const answers = [
     plain: { records: [{ attributes: { type: 'Lead' }, CreatedDate: '2027-01-08T20:00:00-05:00' }] },
   },
   {
+    url: 'https://acme.my.salesforce.com/services/data/v61.0/query?q=SELECT StartDateTime, IsAllDayEvent FROM Event',
+    answer: { StartDateTime: '2027-01-08T00:00:00.000+0000', IsAllDayEvent: true },
+    plain: { StartDateTime: '2027-01-08T00:00:00.000+0000', IsAllDayEvent: true },
+  },
+  {
+    url: `${GITHUB}/milestones/1`,
+    answer: { due_on: '2027-01-08T00:00:00Z', created_at: '2027-01-08T00:00:00Z' },
+    plain: { due_on: '2027-01-08T00:00:00Z', created_at: '2027-01-07T19:00:00-05:00' },
+  },
+  {
     url: 'https://graph.microsoft.com/v1.0/me/messages',
     answer: { '@odata.count': 70, value: [{ webLink: 'x', body: { contentType: 'html', content: HTML } }] },
     plain: { '@odata.count': 70, value: [{ body: 'Hi\n\nConfirm\n\nConfirm: https://x.example/?a=1&b=2' }] },

@@ -101,9 +101,11 @@ export async function withReadableAnswer(url: string, answer: string): Promise<s
   const isGithubs = isGithubAddress(url)
   const toPlainPart = OTHER_WAYS[new URL(url).hostname] ?? toPlain
   // Called for the innermost values first.
-  const plain: unknown = JSON.parse(answer, (name, value) => {
+  const plain: unknown = JSON.parse(answer, function (name, value) {
     if (name && (value === null || (remarks.test(name) && !url.includes(name)))) return undefined
-    const moment = isText(value) && UTC_TIME.test(value) && Date.parse(value)
+    // Of a milestone in GitHub and of an event in Salesforce: in America, that moment is on the day before.
+    const isDay = name === 'due_on' || this.IsAllDayEvent === true
+    const moment = !isDay && isText(value) && UTC_TIME.test(value) && Date.parse(value)
     return toPlainPart(name, moment ? toUsersClock(new Date(moment)) : value)
   })
   return JSON.stringify(isGithubs ? withNextPage(url, plain) : plain)
