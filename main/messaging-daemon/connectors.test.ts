@@ -41,7 +41,8 @@ test('a Slack mention is one message, answered in its thread, and the text calls
 test('what was written to a Slack bot while this computer slept arrives when it wakes', async (t) => {
   const slack = startSlack(await openOutside(t))
   for (const text of ['Known', 'Water the asters', 'And the tulips']) slack.writeWhileAway('U1', text)
-  const { messages } = connect(t, slackBot([{ threadKey: 'DU1', sourceId: '1.1' }]))
+  const latest = ['D-of-earlier-bot', 'DU1'].map((threadKey) => ({ threadKey, sourceId: '1.1' }))
+  const { messages } = connect(t, slackBot(latest))
   await until(() => messages.length === 2)
   assert.partialDeepStrictEqual(messages, [
     { sourceId: '2.1', threadKey: 'DU1', group: null, text: 'Water the asters' },

@@ -1,7 +1,7 @@
 /** A bot in a Slack workspace, over Slack's socket mode: the workspace's events come through a connection that we open. */
 import WebSocket from 'ws'
 import { webSocketAgent } from '../../desktop/user-proxy.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
+import { errorMessage, settle } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { describeFetchFailure } from '../fetch-failure.ts'
 import { outsideAddress } from '../outside-address.ts'
@@ -42,7 +42,7 @@ export class SlackConnector implements Connector {
   }
 
   async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
-    const { botToken, appToken, log } = this.#dependencies
+    const { botToken, appToken } = this.#dependencies
     const me = await this.#call('auth.test', botToken, {}, signal)
     const { url } = await this.#call('apps.connections.open', appToken, {}, signal)
     const { user_id: botId } = me
@@ -51,19 +51,22 @@ export class SlackConnector implements Connector {
     const workspace = isText(me.team) ? me.team : null
     const connected = (name: string | null) => {
       host.connected(name)
-      this.#readMissed(botId, host, signal).catch((error) =>
-        log(`what was written on Slack meanwhile could not be read: ${errorMessage(error)}`),
-      )
+      void this.#readMissed(botId, host, signal)
     }
     await serveSocket(outsideAddress(url), { botId, workspace, host: { ...host, connected }, signal })
   }
 
   /** Slack does not tell of it for longer than some minutes, and this computer may have slept all night. */
   async #readMissed(botId: string, host: ConnectorHost, signal: AbortSignal) {
-    const { botToken, listLatest } = this.#dependencies
+    const { botToken, listLatest, log } = this.#dependencies
     for (const { threadKey: channel, sourceId: oldest } of listLatest()) {
       const query = new URLSearchParams({ channel, oldest })
-      const { messages } = await this.#call('conversations.history', botToken, query, signal)
+      const answer = await settle(this.#call('conversations.history', botToken, query, signal))
+      if (!answer.ok) {
+        log(`what was written on Slack meanwhile could not be read: ${answer.error}`)
+        continue // it may be a conversation with the bot that the user had before
+      }
+      const { messages } = answer.value
       const newestFirst = Array.isArray(messages) ? messages.filter(isRecord) : []
       for (const event of newestFirst.reverse()) {
         const message = readSlackMessage({ event: { ...event, channel, channel_type: 'im' } }, botId)

@@ -35,8 +35,9 @@ export function startSlack(outside: Outside) {
 
   outside.on(`${api}/conversations.history`, (call, response) => {
     const { channel, oldest } = Object.fromEntries(new URLSearchParams(`${call.body}`))
-    const messages = missed.filter((message) => message.channel === channel && Number(message.ts) > Number(oldest))
-    return json({ ok: true, messages: messages.reverse() })(call, response)
+    const written = missed.filter((message) => message.channel === channel)
+    const messages = written.filter(({ ts }) => Number(ts) > Number(oldest)).reverse()
+    return json(written.length > 0 ? { ok: true, messages } : { ok: false, error: 'channel_not_found' })(call, response)
   })
 
   const tell = async (event: object) => {
