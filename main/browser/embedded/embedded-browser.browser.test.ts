@@ -113,7 +113,8 @@ const PAGES: Record<string, string> = {
     } })</script>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/rows': `<title>Rows</title><table>${['Ann', 'Bob'].map((name) => `<tr><td>${name}<td><p><button>Delete</button>`).join('')}</table>
-    <label>From <input type="date"></label><input type="date" aria-label="To">${'<a href="/">More</a>'.repeat(100)}`,
+    <label>From <input type="date"></label><input type="date" aria-label="To">${'<a href="/">More</a>'.repeat(100)}
+    <x-pay role="button" tabindex="0" title="Pay now"></x-pay><script>document.querySelector('x-pay').type = {}</script>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>
     <button onclick="if (confirm('All?')) document.title = 'empty'">Empty</button>
     <button onclick="location.href = '/sent?news=' + confirm('News?')">Next</button>
@@ -603,6 +604,8 @@ test('what reads alike is told apart by its row, for the agent and for the user'
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
   assert.equal((await pressEnterAt(1)).reason, 'awaiting_confirmation', 'only the other was allowed')
   succeeded(await pressEnterAt(0))
+  await evaluate('document.querySelector("x-pay").focus()')
+  assert.equal((await act('press', { key: 'Enter' })).reason, 'awaiting_confirmation', 'whatever its component keeps')
 })
 
 test('where a page asks whether something is really wanted, the user answers', async () => {

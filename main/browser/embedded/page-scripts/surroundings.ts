@@ -3,7 +3,7 @@
  * empty where no other does.
  */
 export const SURROUNDINGS_SCRIPT = `function () {
-  const tidy = (text) => (text ?? '').replace(/\\s+/g, ' ').trim()
+  const tidy = (text) => String(text ?? '').replace(/\\s+/g, ' ').trim()
   const root = this.getRootNode()
   const field = root.host?.localName === 'input' && root.host // this is the month, or so, of a date
   if (field) return tidy(field.labels[0]?.innerText || field.ariaLabel || field.name)
